@@ -7,6 +7,7 @@ import {
 } from "react-native";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
+import { EarlyTap } from "./EarlyTap";
 import { CONTROL_HEIGHT } from "./metrics";
 import { useOnePress } from "./useOnePress";
 
@@ -16,7 +17,8 @@ export interface ButtonProps {
   /** Read out by screen readers in place of the label. */
   "aria-label"?: string;
   onPress: () => void;
-  disabled?: boolean;
+  /** As a function, it is asked again at the tap, by which letters may have come that aren't drawn yet. */
+  disabled?: boolean | (() => boolean);
   /** Shows a spinner in place of the label, and can't be pressed. */
   busy?: boolean;
   /** Stretches to the width of its container. */
@@ -43,20 +45,22 @@ export function Button({
   look,
 }: ButtonProps & ButtonColours) {
   const pressOnce = useOnePress();
+  const press = () => pressOnce(onPress);
+  const isDisabled = typeof disabled === "function" ? disabled() : disabled;
   return (
     <Pressable
       role="button"
       aria-label={spoken}
       aria-busy={busy}
-      disabled={disabled || busy}
-      onPress={() => pressOnce(onPress)}
+      disabled={isDisabled || busy}
+      onPress={press}
       style={({ pressed }) => [
         styles.button,
         full && styles.full,
         { borderRadius: t.radius, alignSelf: full ? "stretch" : "flex-start" },
         look,
         pressed && styles.pressed,
-        disabled && styles.disabled,
+        isDisabled && styles.disabled,
         style,
       ]}
     >
@@ -67,6 +71,9 @@ export function Button({
           {label}
         </AppText>
       )}
+      {typeof disabled === "function" ? (
+        <EarlyTap isHeld={isDisabled && !busy} isReady={() => !disabled()} onPress={press} />
+      ) : null}
     </Pressable>
   );
 }

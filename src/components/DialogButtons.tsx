@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import type { ThemePalette } from "@/theme";
+import type { ButtonProps } from "./Button";
 import { GhostButton } from "./GhostButton";
 import { PrimaryButton } from "./PrimaryButton";
 
@@ -8,7 +9,7 @@ export interface DialogButtonsProps {
   t: ThemePalette;
   /** Of what the dialog is for; "Save" where nothing else is given. */
   label?: string;
-  disabled?: boolean;
+  disabled?: ButtonProps["disabled"];
   busy?: boolean;
   onCancel: () => void;
   onDone: () => void;

@@ -45,6 +45,7 @@ type PassedOn =
 
 interface InputProps extends Pick<TextInputProps, PassedOn> {
   t: ThemePalette;
+  /** What is to be saved or sent comes from `useWriting`, with all that its field needs. */
   value: string;
   onChange: (text: string) => void;
   placeholder?: string;

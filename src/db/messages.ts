@@ -99,6 +99,13 @@ export const getMessage = (id: string): Promise<Message | null> =>
     return row ? toMessage(row) : null;
   });
 
+/** False: it was deleted, alone or with its chat. */
+export const isInChat = (id: string): Promise<boolean> =>
+  withDb(async (db) => {
+    const kept = `SELECT 1 FROM messages WHERE id = ? AND deleted = 0 AND NOT ${IS_CLEARED}`;
+    return (await db.first(kept, [id])) !== null;
+  });
+
 /** Every message of the chat, oldest first: for short chats only, see `loadMessagePage`. */
 export const loadMessagesByChat = (chatId: string): Promise<Message[]> =>
   withDb(async (db) =>

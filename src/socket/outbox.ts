@@ -4,7 +4,7 @@
  */
 
 export {
-  isWaiting,
+  isLost,
   markSendFailedIfNotQueued,
   resumeSending,
   settleOrphanedPendingOnce,

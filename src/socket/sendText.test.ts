@@ -4,9 +4,10 @@ import { vault } from "@/crypto/vault";
 import { withDb } from "@/db/local";
 import { countOutboxJobsForBubble } from "@/db/outbox";
 import { files } from "@/platform/files";
-import { resetMessages } from "@/store/messages";
+import { resetMessages, useMessages } from "@/store/messages";
 import type { Contact } from "@/types/contact";
 import { addPeer, goOffline, logInToFakeRelay } from "../../test/fakeRelay";
+import { sendDeleteForEveryone } from "./controlMessages";
 import { cancelOutboxScheduler } from "./outbox";
 import { sendText } from "./sendText";
 import { sendToMany } from "./sendToMany";
@@ -53,6 +54,28 @@ test("who was removed and asks to write again gets nothing that goes to many", a
   const onSettled = vi.fn();
   await sendToMany({ identity, members: [orvelId], text: "at my place", onSettled });
   expect(onSettled.mock.calls).toEqual([[false]]);
+});
+
+test.each<[string, (chatId: string, id: string) => Promise<void>]>([
+  ["here", (...text) => useMessages.getState().softDelete(...text)],
+  ["for everyone", sendDeleteForEveryone],
+  ["with its chat", (chatId) => useMessages.getState().clearChat(chatId)],
+])("a text that is deleted %s while it is being sent has not failed", async (_, remove) => {
+  const { socket, envelopes } = logInToFakeRelay();
+  let refuse = () => {};
+  const { timeout } = socket;
+  socket.timeout = (limitMs) => ({
+    emit(event, payload, onAnswer) {
+      if (event !== "envelope") return timeout(limitMs).emit(event, payload, onAnswer);
+      socket.emit(event, payload);
+      refuse = () => onAnswer(null, { ok: false, error: "busy" });
+    },
+  });
+  const sending = write();
+  await vi.waitFor(() => expect(envelopes()).toHaveLength(1));
+  await remove(contact.orvelId, envelopes()[0]?.id ?? "");
+  refuse();
+  expect(await sending).toBe(true);
 });
 
 test.each([

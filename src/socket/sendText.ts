@@ -2,7 +2,7 @@ import type { Identity } from "@/crypto/identity";
 import { randomUuid } from "@/crypto/uuid";
 import type { Contact } from "@/types/contact";
 import { fromB64 } from "@/utils/encoding";
-import { isWaiting } from "./outbox";
+import { isLost } from "./outbox";
 import { sendMessage } from "./send";
 import type { PayloadType } from "./sending/payload";
 
@@ -34,6 +34,6 @@ export async function sendText({ identity, contact, text, ...rest }: NewText): P
       ...rest,
     });
   } catch (error) {
-    if (!(await isWaiting(messageId, isStored))) throw error;
+    if (await isLost(messageId, isStored)) throw error;
   }
 }

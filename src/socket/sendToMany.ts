@@ -4,7 +4,7 @@ import { findContact, isAccepted, useContacts, zeroTrustBlocks } from "@/store/c
 import { useMessages } from "@/store/messages";
 import { isDuress, rememberShownData } from "@/store/shownData";
 import { fromB64 } from "@/utils/encoding";
-import { isWaiting, storeAndSend } from "./outbox";
+import { isLost, storeAndSend } from "./outbox";
 import { type OutgoingMessage, type PreparedMessage, prepareMessage, sendMessage } from "./send";
 
 interface TextToMany {
@@ -76,7 +76,7 @@ const storeAllAndSend: Send = (messages, identity, settle) =>
         await storeAndSend(job, identity, hints, () => storing);
         return true;
       } catch {
-        return isWaiting(message.id, await isStored);
+        return !(await isLost(message.id, await isStored));
       }
     };
     await Promise.all(all.map(async (one) => settle(one !== null && (await send(one)))));

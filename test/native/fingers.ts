@@ -4,12 +4,22 @@ import type { Node } from "./fabric";
 type Path = readonly Node[];
 type Tell = (view: Node, event: string, payload: object) => void;
 
-const isTarget = ({ props }: Node): boolean =>
-  props.pointerEvents !== "box-none" &&
-  !(props.accessibilityState as { disabled?: boolean } | undefined)?.disabled;
+const isDisabled = ({ props }: Node): boolean =>
+  (props.accessibilityState as { disabled?: boolean } | undefined)?.disabled ?? false;
+
+const isTarget = (view: Node): boolean =>
+  view.props.pointerEvents !== "box-none" && !isDisabled(view);
+
+/** What lies on top of what is disabled can be met. */
+function withCover(path: Path): Path {
+  const view = path.at(-1);
+  const cover = view && isDisabled(view) ? view.children.at(-1) : undefined;
+  return cover ? [...path, cover] : path;
+}
 
 /** What a finger meets, by `TouchTargetHelper.kt`. Nothing lies behind it but what it lies in. */
-function targetOf(path: Path): Node {
+function targetOf(pathToView: Path): Node {
+  const path = withCover(pathToView);
   const closed = path.findIndex(({ props }) => props.pointerEvents === "none");
   const whole = path.findIndex(({ props }) => props.pointerEvents === "box-only");
   const ends = [closed, whole + 1, path.length].filter((end) => end > 0);

@@ -1,15 +1,17 @@
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { createIdentity } from "@/crypto/identity";
 import type { useNavigation } from "@/shell/navigation";
+import type { useChannels } from "@/store/channels";
 import type { useContacts } from "@/store/contacts";
 import type { useGroups } from "@/store/groups";
 import type { setPIN } from "@/store/lock/pin";
 import type { useMessages } from "@/store/messages";
 import type { usePreferences } from "@/store/preferences";
+import type { useScheduledMessages } from "@/store/scheduledMessages";
 import type { Contact } from "@/types/contact";
 import { until } from "../phones/until";
 import type { AndroidApp } from "./phone";
-import { shows, startOnline, takeIdentity } from "./started";
+import { settled, shows, startOnline, takeIdentity } from "./started";
 
 /** What is typed and tapped while a slow phone is still drawing. */
 
@@ -43,10 +45,10 @@ async function sends(...texts: string[]): Promise<void> {
 }
 
 /** A page that has just come takes no touch. */
-const write = () =>
+const write = (field = FIELD) =>
   until(() => {
-    if (app.words().includes(FIELD)) app.touch(FIELD);
-    return app.keyboard()?.field === FIELD;
+    if (app.words().includes(field)) app.touch(field);
+    return app.keyboard()?.field === field;
   });
 /** What the phone shows in the field. */
 const shownIs = (text: string) => until(() => app.keyboard()?.text === text);
@@ -169,4 +171,118 @@ test("two taps make one group, with the name that was typed last", async () => {
   await shows(app, "Group created");
   expect(getState().groups.map(({ name }) => name)).toEqual(["Chess"]);
   expect(app.errors).toEqual([]);
+});
+
+/** Opens a page. Gives what leads to the field there, and the name as it is stored. */
+type OpenPage = () => Promise<{ leadsToField: string; name: () => string | null | undefined }>;
+
+const openGroup: OpenPage = async () => {
+  const { getState } = app.inApp<typeof useGroups>("useGroups");
+  const group = await getState().createGroup("Chess", [], "#05b875");
+  goTo({ stack: [{ name: "groupadmin", group }] });
+  const name = () => getState().groups.find(({ id }) => id === group.id)?.name;
+  return { leadsToField: "Chess", name };
+};
+const openContact: OpenPage = async () => {
+  goTo({ stack: [{ name: "contact", contact: emil }] });
+  const { getState } = app.inApp<typeof useContacts>("useContacts");
+  return { leadsToField: "Nickname", name: () => getState().get(chatId)?.nickname };
+};
+
+test.each([
+  ["a group", openGroup, "Confirm", "Chess Club"],
+  ["a contact", openContact, "Save", "Emil Club"],
+])("%s gets the whole name that was typed and saved in one go", async (_, open, save, whole) => {
+  const { leadsToField, name } = await open();
+  await until(() => {
+    if (!app.keyboard() && app.texts().includes(leadsToField)) app.touch(leadsToField);
+    return app.keyboard();
+  });
+  await settled();
+  app.whileBusy(BUSY_MS, () => {
+    app.type(" Club");
+    app.touch(save);
+  });
+  await until(() => name() === whole);
+});
+
+/** Opens a page. Gives its field, its button, and what has left or waits to. */
+type OpenComposer = () => Promise<{ field: string; button: string; sent: () => unknown[] }>;
+
+const openList: OpenComposer = async () => {
+  const list = { id: "list", name: "Friends", members: [chatId], createdAt: 0 };
+  goTo({ stack: [{ name: "broadcast", list }] });
+  const { getState } = app.inApp<typeof useMessages>("useMessages");
+  const sent = () => getState().byChat[chatId] ?? [];
+  return { field: "Broadcast message", button: "Send to 1 member", sent };
+};
+const openPosts: OpenComposer = async () => {
+  const group = await app
+    .inApp<typeof useGroups>("useGroups")
+    .getState()
+    .createGroup("Chess", [], "#05b875");
+  goTo({ stack: [{ name: "groupPosts", group }] });
+  const { getState } = app.inApp<typeof useScheduledMessages>("useScheduledMessages");
+  return {
+    field: "Write the announcement…",
+    button: "Schedule post",
+    sent: () => getState().scheduled,
+  };
+};
+const openChannel = async () => {
+  const { getState } = app.inApp<typeof useChannels>("useChannels");
+  const draft = { name: `News for ${chatId}`, description: "", channelType: "open" } as const;
+  const created = await getState().createChannel(draft);
+  if (!created.ok) throw new Error(created.error);
+  const { channelId } = created;
+  goTo({ stack: [{ name: "channelFeed", channelId }] });
+  return {
+    channelId,
+    field: "Post to the channel…",
+    button: "Send — long-press to schedule",
+    sent: () => getState().feeds[channelId] ?? [],
+  };
+};
+
+test.each([
+  ["list", openList],
+  ["group's posts", openPosts],
+  ["channel", openChannel],
+])("what is typed for a %s and sent in one go leaves once", async (_, open) => {
+  const { field, button, sent } = await open();
+  await write(field);
+  await settled();
+  app.whileBusy(BUSY_MS, () => {
+    app.type("Hi");
+    app.touch(button);
+    app.touch(button);
+  });
+  await until(() => sent().length > 0);
+  await settled();
+  expect(sent()).toHaveLength(1);
+  expect(app.errors).toEqual([]);
+});
+
+test("what is typed behind a post on its way is the next one, also while that arrives", async () => {
+  const { channelId, field, button, sent } = await openChannel();
+  await write(field);
+  app.type("Hi");
+  app.touch(button);
+  let typed = "";
+  const isTakenOut = (): boolean => {
+    const { drafts } = app.inApp<typeof useMessages>("useMessages").getState();
+    return drafts[channelId]?.startsWith("Hi") === false;
+  };
+  const typeAtEachDrawing = () =>
+    app.whileDrawing(() => {
+      app.type("x");
+      typed += "x";
+      if (!isTakenOut()) typeAtEachDrawing();
+    });
+  const stop = app.inApp<typeof useChannels>("useChannels").subscribe(() => {
+    if (sent().length === 0) return;
+    stop();
+    typeAtEachDrawing();
+  });
+  await until(() => typed && app.keyboard()?.text === typed);
 });

@@ -11,6 +11,7 @@ import { PhotoButtons } from "@/components/PhotoButtons";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { ShareLinkSheet } from "@/components/ShareLinkSheet";
 import { TextField } from "@/components/TextField";
+import { useWriting } from "@/components/useWriting";
 import type { ChannelType } from "@/crypto/publicChannelStore";
 import { useGroupPhoto } from "@/screens/groups/useGroupPhoto";
 import { useChannels } from "@/store/channels";
@@ -32,15 +33,15 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const identity = useIdentity((s) => s.identity);
-  const [name, setName] = useState("");
-  const [description, setDescription] = useState("");
+  const name = useWriting();
+  const description = useWriting();
   const [channelType, setType] = useState<ChannelType>("open");
   const [avatar, setAvatar] = useState<string | null>(null);
   const [invite, setInvite] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
   const isCreating = useRef(false);
   const photo = useGroupPhoto({ title: translate("channels.channelPhoto"), onPhoto: setAvatar });
-  const trimmed = name.trim();
+  const trimmed = name.text.trim();
 
   const create = async () => {
     if (isCreating.current) return;
@@ -50,7 +51,8 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
       const picture = avatar
         ? { avatarUri: avatar, avatarHash: await hashLocalFile(avatar) }
         : undefined;
-      const draft = { name: trimmed, description: description.trim(), channelType, ...picture };
+      const texts = { name: name.current().trim(), description: description.current().trim() };
+      const draft = { ...texts, channelType, ...picture };
       const result = await useChannels.getState().createChannel(draft);
       if (result.ok) setInvite(result.invite);
       return result;
@@ -74,8 +76,7 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
         label={translate("channels.nameLabel")}
         placeholder={translate("channels.namePlaceholder")}
         maxLength={MAX_NAME}
-        value={name}
-        onChange={setName}
+        {...name.field}
       />
       <TextField
         t={t}
@@ -83,8 +84,7 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
         label={translate("channels.descLabel")}
         placeholder={translate("channels.descPlaceholder")}
         maxLength={MAX_DESCRIPTION}
-        value={description}
-        onChange={setDescription}
+        {...description.field}
       />
       <View style={styles.types}>
         <FieldLabel t={t} text={translate("channels.typeLabel")} />
@@ -99,7 +99,7 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
       <PrimaryButton
         t={t}
         label={translate("channels.create")}
-        disabled={!trimmed || !identity}
+        disabled={() => !name.current().trim() || !identity}
         busy={isBusy}
         onPress={() => void create()}
       />

@@ -6,6 +6,7 @@ import { Card } from "@/components/Card";
 import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { SendButton } from "@/components/SendButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -25,8 +26,8 @@ interface BroadcastComposeScreenProps {
 export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const { text, current, field, forget } = useDraft(list.id);
-  const { phase, sending, sent, failed, send } = useBroadcast(list, forget);
+  const { text, current, field, clear } = useDraft(list.id);
+  const { phase, sending, sent, failed, send } = useBroadcast(list, clear);
   const count = list.members.length;
   const recipients = translate(count === 1 ? "broadcast.recipient" : "broadcast.recipients");
 
@@ -75,12 +76,13 @@ export function BroadcastComposeScreen({ list, onBack }: BroadcastComposeScreenP
           />
         </>
       ) : (
-        <PrimaryButton
+        <SendButton
           t={t}
+          isWide
           label={translate("broadcast.send", { count })}
-          busy={phase === "sending"}
-          disabled={text.trim() === ""}
-          onPress={() => void send(current().trim())}
+          isBusy={phase === "sending"}
+          canSend={() => current().trim() !== ""}
+          onSend={() => void send(current().trim())}
         />
       )}
     </Page>
@@ -121,7 +123,7 @@ function Result({ sent, failed }: { sent: number; failed: number }) {
 }
 
 /** From "idle" to "done", and never back: nobody gets the text twice. `onBegun` hears of it. */
-function useBroadcast(list: DistributionList, onBegun: (text: string) => void) {
+function useBroadcast(list: DistributionList, onBegun: () => void) {
   const { t: translate } = useTranslation();
   const [phase, setPhase] = useState<"idle" | "sending" | "done">("idle");
   const [sending, setSending] = useState("");
@@ -133,9 +135,9 @@ function useBroadcast(list: DistributionList, onBegun: (text: string) => void) {
     const { identity } = useIdentity.getState();
     const alert = (key: "empty" | "notReady") =>
       themedAlert(translate(`broadcast.${key}Title`), translate(`broadcast.${key}Desc`));
+    if (isBegun.current) return;
     if (!text) return alert("empty");
     if (!identity) return alert("notReady");
-    if (isBegun.current) return;
     let typed: string;
     try {
       typed = typedText(text);
@@ -145,7 +147,7 @@ function useBroadcast(list: DistributionList, onBegun: (text: string) => void) {
     isBegun.current = true;
     setPhase("sending");
     setSending(text);
-    onBegun(text);
+    onBegun();
     const count = (isSent: boolean) => (isSent ? setSent : setFailed)((before) => before + 1);
     await sendToMany({ identity, members: list.members, text: typed, onSettled: count });
     setPhase("done");

@@ -1,4 +1,4 @@
-import { memo, useCallback, useMemo, useState } from "react";
+import { memo, type RefObject, useCallback, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { FlatList, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
@@ -10,7 +10,9 @@ import { Modal } from "@/components/Modal";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
+import { useLatestState } from "@/components/useLatestState";
 import { useWindowAnimation } from "@/components/useWindowAnimation";
+import { useWriting, type Writing } from "@/components/useWriting";
 import { reasonOf } from "@/i18n/reasonOf";
 import { acquaintances } from "@/screens/contacts/people";
 import { useContacts } from "@/store/contacts";
@@ -26,12 +28,12 @@ interface NewListSheetProps {
 /** Names a list and picks its members. What was entered stays until the list is made. */
 export function NewListSheet({ visible, onClose }: NewListSheetProps) {
   const animationType = useWindowAnimation("slide", visible);
-  const [name, setName] = useState("");
+  const name = useWriting();
   /** Orvel IDs, in the order in which they were picked. */
-  const [picked, setPicked] = useState<ReadonlySet<string>>(new Set());
+  const [picked, setPicked, latestPicked] = useLatestState<ReadonlySet<string>>(new Set());
   const close = (isMade: boolean) => {
     if (isMade) {
-      setName("");
+      name.write("");
       setPicked(new Set());
     }
     onClose();
@@ -44,37 +46,47 @@ export function NewListSheet({ visible, onClose }: NewListSheetProps) {
       navigationBarTranslucent
       onRequestClose={onClose}
     >
-      <Entries name={name} onName={setName} picked={picked} onPicked={setPicked} onClose={close} />
+      <Entries
+        name={name}
+        picked={picked}
+        latestPicked={latestPicked}
+        onPicked={setPicked}
+        onClose={close}
+      />
     </Modal>
   );
 }
 
 interface EntriesProps {
-  name: string;
-  onName: (name: string) => void;
+  name: Writing;
   picked: ReadonlySet<string>;
-  onPicked: (change: (picked: ReadonlySet<string>) => ReadonlySet<string>) => void;
+  latestPicked: RefObject<ReadonlySet<string>>;
+  onPicked: (picked: ReadonlySet<string>) => void;
   onClose: (isMade: boolean) => void;
 }
 
-function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
+function Entries({ name, picked, latestPicked, onPicked, onClose }: EntriesProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
   const contacts = useContacts((s) => s.contacts);
   const offered = useMemo(() => acquaintances(contacts), [contacts]);
   const [isSaving, setSaving] = useState(false);
-  const toggle = useCallback((id: string) => onPicked((before) => toggled(before, id)), [onPicked]);
+  const toggle = useCallback(
+    (id: string) => onPicked(toggled(latestPicked.current, id)),
+    [onPicked, latestPicked],
+  );
 
   const save = async () => {
-    const entered = name.trim();
+    const entered = name.current().trim();
+    const members = [...latestPicked.current];
     const alert = (key: "nameRequired" | "noMembers") =>
       themedAlert(translate(`distLists.${key}Title`), translate(`distLists.${key}Desc`));
     if (!entered) return alert("nameRequired");
-    if (picked.size === 0) return alert("noMembers");
+    if (members.length === 0) return alert("noMembers");
     setSaving(true);
     try {
-      await useDistribution.getState().create(entered, [...picked]);
+      await useDistribution.getState().create(entered, members);
       onClose(true);
     } catch (error) {
       themedAlert(translate("common.error"), reasonOf(error));
@@ -113,8 +125,7 @@ function Entries({ name, onName, picked, onPicked, onClose }: EntriesProps) {
       <TextField
         t={t}
         autoFocus
-        value={name}
-        onChange={onName}
+        {...name.field}
         placeholder={translate("distLists.namePlaceholder")}
         aria-label={translate("distLists.nameA11y")}
         style={styles.name}

@@ -13,6 +13,7 @@ import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
 import { useLatestState } from "@/components/useLatestState";
+import { useWriting } from "@/components/useWriting";
 import { sendGroupMessage } from "@/socket/groups/send";
 import { useGroups } from "@/store/groups";
 import { isNameTooLong } from "@/store/groups/name";
@@ -29,7 +30,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
   const contacts = useAcquaintances();
-  const [name, setName, typedName] = useLatestState("");
+  const name = useWriting();
   const [color, setColor] = useState<string>(GROUP_COLORS[0]);
   const [avatar, setAvatar] = useState<string | null>(null);
   const [chosen, setChosen, latestChosen] = useLatestState(NO_ONE);
@@ -45,7 +46,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
 
   const create = async () => {
     const { identity } = useIdentity.getState();
-    const wanted = typedName.current.trim();
+    const wanted = name.current().trim();
     const contactIds = latestChosen.current;
     const complain = (key: string) => themedAlert(translate("common.error"), translate(key));
     if (!wanted) return complain("groups.errorCreateName");
@@ -75,11 +76,10 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
         t={t}
         label={translate("groups.nameLabel")}
         placeholder={translate("groups.namePlaceholder")}
-        value={name}
-        onChange={setName}
+        {...name.field}
       />
       <LookFields
-        name={name.trim()}
+        name={name.text.trim()}
         color={color}
         onColor={setColor}
         avatar={avatar}

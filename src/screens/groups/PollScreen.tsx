@@ -6,6 +6,7 @@ import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { themedAlert } from "@/components/themedAlert";
+import { useLatestState } from "@/components/useLatestState";
 import { useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 import { PollFields } from "./polls/PollFields";
@@ -21,11 +22,11 @@ interface PollScreenProps {
 export function PollScreen({ group, onBack, onSend }: PollScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [typed, setTyped] = useState<Poll>({ question: "", options: ["", ""] });
+  const [typed, setTyped, latest] = useLatestState<Poll>({ question: "", options: ["", ""] });
   const [isSending, setSending] = useState(false);
   const { name, members } = group;
   const create = async () => {
-    const poll = cleanPoll(typed);
+    const poll = cleanPoll(latest.current);
     const complaint = complaintAbout(poll);
     if (complaint) return themedAlert(translate(complaint.title), translate(complaint.text));
     setSending(true);
@@ -47,7 +48,7 @@ export function PollScreen({ group, onBack, onSend }: PollScreenProps) {
       <AppText t={t} kind="label" color={t.accent}>
         {`${translate("poll.anonymousBadge")} ${translate("poll.mixedVotes")}`}
       </AppText>
-      <PollFields poll={typed} onChange={setTyped} />
+      <PollFields poll={typed} onChange={(change) => setTyped(change(latest.current))} />
       <View style={styles.line}>
         <Icon name="EyeOff" size={18} color={t.textDim} />
         <AppText t={t} kind="secondary" style={styles.shrink}>

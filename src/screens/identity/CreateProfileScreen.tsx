@@ -10,6 +10,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { useWriting, type WritingField } from "@/components/useWriting";
 import type { Identity } from "@/crypto/identity";
 import { colourKey } from "@/i18n/colourKey";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -34,28 +35,22 @@ const shortId = ({ orvelId }: Identity): string => orvelId.slice(0, 8);
 export function CreateProfileScreen({ onBack, onCreated }: CreateProfileScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [typed, setTyped] = useState<string | null>(null);
   const [isNamed, setNamed] = useState(false);
   const { identity, keep } = useNewIdentity((error) => {
     themedAlert(translate("common.error"), reasonOf(error));
     onBack();
   });
   const step = !identity ? "generating" : isNamed ? "color" : "name";
-  const name = typed ?? (identity ? shortId(identity).toLowerCase().replace("-", "") : "");
+  const name = useWriting(identity ? shortId(identity).toLowerCase().replace("-", "") : "");
   return (
     <Page t={t} title={translate("createProfile.title")} onBack={onBack}>
       <Progress step={step} />
       {!identity ? <Generating /> : null}
       {identity && !isNamed ? (
-        <NameStep
-          identity={identity}
-          name={name}
-          onName={setTyped}
-          onContinue={() => setNamed(true)}
-        />
+        <NameStep identity={identity} name={name.field} onContinue={() => setNamed(true)} />
       ) : null}
       {identity && isNamed ? (
-        <ColorStep identity={identity} name={name} onBegin={keep} onCreated={onCreated} />
+        <ColorStep identity={identity} name={name.text} onBegin={keep} onCreated={onCreated} />
       ) : null}
     </Page>
   );
@@ -79,12 +74,11 @@ function Progress({ step }: { step: Step }) {
 
 interface NameStepProps {
   identity: Identity;
-  name: string;
-  onName: (name: string) => void;
+  name: WritingField;
   onContinue: () => void;
 }
 
-function NameStep({ identity, name, onName, onContinue }: NameStepProps) {
+function NameStep({ identity, name, onContinue }: NameStepProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   return (
@@ -106,8 +100,7 @@ function NameStep({ identity, name, onName, onContinue }: NameStepProps) {
         label={translate("createProfile.nameLabel")}
         placeholder={translate("createProfile.namePlaceholder")}
         maxLength={DISPLAY_NAME_MAX_LEN}
-        value={name}
-        onChange={onName}
+        {...name}
         onSubmit={onContinue}
       />
       <PrimaryButton

@@ -1,4 +1,5 @@
 import { TextField } from "@/components/TextField";
+import type { WritingField } from "@/components/useWriting";
 import { useTheme } from "@/theme";
 
 interface PinFieldProps {
@@ -6,16 +7,17 @@ interface PinFieldProps {
   placeholder?: string;
   /** How many digits fit in. */
   length: number;
-  value: string;
-  onChange: (pin: string) => void;
+  /** Of `useWriting`. */
+  field: WritingField;
   onSubmit: () => void;
 }
 
 /** Takes a PIN in a dialog. Nobody can read it over the user's shoulder. */
-export function PinField({ label, length, onChange, ...field }: PinFieldProps) {
+export function PinField({ label, length, field, ...props }: PinFieldProps) {
   const { t } = useTheme();
   return (
     <TextField
+      {...props}
       {...field}
       t={t}
       autoFocus
@@ -23,7 +25,7 @@ export function PinField({ label, length, onChange, ...field }: PinFieldProps) {
       keyboard="digits"
       aria-label={label}
       enterKeyHint="done"
-      onChange={(text) => onChange(text.replace(/\D/g, "").slice(0, length))}
+      onChange={(text) => field.onChange(text.replace(/\D/g, "").slice(0, length))}
     />
   );
 }

@@ -4,6 +4,7 @@ import { AppText } from "@/components/AppText";
 import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
 import { useMounted } from "@/components/useMounted";
+import { useWriting } from "@/components/useWriting";
 import { biometrics } from "@/platform/biometrics";
 import { withPickingGuard } from "@/platform/pickers/picking";
 import { judgeAskedPin } from "@/store/lock/askedPin";
@@ -79,7 +80,7 @@ export function useLockConfirm(): LockConfirm {
 function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [pin, setPin] = useState("");
+  const pin = useWriting();
   const [refusal, setRefusal] = useState<string | null>(null);
   const [isChecking, setChecking] = useState(false);
   const [longest, setLongest] = useState(LONGEST_PIN);
@@ -94,10 +95,10 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
     if (isChecking) return;
     setChecking(true);
     try {
-      const verdict = await judgeAskedPin(pin);
+      const verdict = await judgeAskedPin(pin.current());
       if (verdict !== "wrong") return onClose(verdict === "right");
       setRefusal("lockConfirm.wrongPin");
-      setPin("");
+      pin.write("");
     } catch {
       setRefusal("failures.unknown"); // it couldn't be read, which says nothing about the PIN
     }
@@ -109,17 +110,19 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
       title={translate("lockConfirm.title")}
       text={translate("lockConfirm.body")}
       label={translate("lockConfirm.confirm")}
-      disabled={pin.length < SHORTEST_PIN || isChecking}
+      disabled={() => pin.current().length < SHORTEST_PIN || isChecking}
       onCancel={() => onClose(false)}
       onDone={() => void check()}
     >
       <PinField
         label={translate("lockConfirm.body")}
         length={longest}
-        value={pin}
-        onChange={(typed) => {
-          setPin(typed);
-          setRefusal(null);
+        field={{
+          ...pin.field,
+          onChange(typed) {
+            pin.field.onChange(typed);
+            setRefusal(null);
+          },
         }}
         onSubmit={() => void check()}
       />

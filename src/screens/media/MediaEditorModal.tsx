@@ -11,6 +11,7 @@ import { NewButtons } from "@/components/NewButtons";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
 import { useWindowAnimation } from "@/components/useWindowAnimation";
+import { useWriting } from "@/components/useWriting";
 import { files } from "@/platform/files";
 import { pictures } from "@/platform/pictures";
 import type { PictureStep } from "@/platform/pictures/types";
@@ -91,7 +92,7 @@ function Editor({
   const isDrawing = useRef(false);
   const [penColour, setPenColour] = useState<string>(PEN_COLOURS[2]);
   const [crop, setCrop] = useState<Crop | null>(null);
-  const [caption, setCaption] = useState("");
+  const caption = useWriting();
   const [isViewOnce, setViewOnce] = useState(false);
   const { shown, place } = stage;
 
@@ -144,7 +145,7 @@ function Editor({
       const to = `${files.cacheDirectory}edited_${Date.now()}.jpg`;
       const steps = [{ resizeToWidth: SENT_WIDTH }];
       const { uri } = await pictures.edit(source, steps, { quality: 0.7, to });
-      if (isWanted()) onSend({ uri, caption: caption.trim(), isViewOnce });
+      if (isWanted()) onSend({ uri, caption: caption.current().trim(), isViewOnce });
       else await files.remove(uri);
     });
   };
@@ -232,9 +233,8 @@ function Editor({
             ) : (
               <CaptionBar
                 t={t}
-                caption={caption}
+                caption={caption.field}
                 placeholder={captionPlaceholder ?? translate("chat.addCaption")}
-                onCaption={setCaption}
                 isViewOnce={allowViewOnce ? isViewOnce : null}
                 onViewOnce={() => setViewOnce(!isViewOnce)}
                 isBusy={work.isBusy}

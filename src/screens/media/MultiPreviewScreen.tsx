@@ -10,6 +10,7 @@ import { roomBelow } from "@/components/metrics";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
+import { useWriting } from "@/components/useWriting";
 import { discardFiles } from "@/platform/files/discardFiles";
 import { type ThemePalette, useTheme } from "@/theme";
 import { formatSize } from "./formatSize";
@@ -31,7 +32,7 @@ export function MultiPreviewScreen(props: MultiPreviewScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
-  const [text, setText] = useState("");
+  const caption = useWriting();
   const [isSending, setSending] = useState(false);
   const isSent = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen goes
@@ -48,7 +49,7 @@ export function MultiPreviewScreen(props: MultiPreviewScreenProps) {
     if (isSent.current) return;
     setSending(true);
     isSent.current = true; // before the screen goes
-    isSent.current = onSend(assets, text.trim());
+    isSent.current = onSend(assets, caption.current().trim());
     setSending(false);
   };
 
@@ -90,8 +91,7 @@ export function MultiPreviewScreen(props: MultiPreviewScreenProps) {
           enterKeyHint="send"
           maxLength={MAX_LENGTH}
           placeholder={translate("multiPreview.captionPlaceholder")}
-          value={text}
-          onChange={setText}
+          {...caption.field}
           onSubmit={send}
           style={styles.grow}
         />

@@ -4,6 +4,7 @@ import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { useWriting } from "@/components/useWriting";
 import { randomUuid } from "@/crypto/uuid";
 import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
@@ -45,7 +46,7 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
   const [mode, setMode] = useState<Mode>("select");
   const [photo, setPhoto] = useState<Picture | null>(null);
   const [finalUri, setFinalUri] = useState<string | null>(null);
-  const [caption, setCaption] = useState("");
+  const caption = useWriting();
   const mounted = useMounted();
   const work = usePictureWork(() =>
     themedAlert(translate("common.error"), translate("viewOnce.processError")),
@@ -83,7 +84,7 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
       } finally {
         await files.remove(picked.uri).catch(() => {});
       }
-      setCaption("");
+      caption.write("");
       setMode("edit");
     });
   };
@@ -154,14 +155,15 @@ export function ViewOnceSendScreen({ contact, onBack, onSent }: ViewOnceSendScre
         <ConfirmPhoto
           t={t}
           uri={finalUri}
-          caption={caption}
-          onCaption={setCaption}
+          caption={caption.field}
           isSending={work.isBusy}
           onBack={() => {
             work.stop();
             setMode("edit");
           }}
-          onSend={() => send({ kind: "image", caption }, () => copyForItem(finalUri, "jpg"))}
+          onSend={() =>
+            send({ kind: "image", caption: caption.current() }, () => copyForItem(finalUri, "jpg"))
+          }
         />
       ) : null}
       {mode === "audio" ? (

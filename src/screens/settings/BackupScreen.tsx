@@ -11,6 +11,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { Stat } from "@/components/Stat";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
+import { useWriting } from "@/components/useWriting";
 import { useChannels } from "@/store/channels";
 import { useGroups } from "@/store/groups";
 import { useIdentity } from "@/store/identity";
@@ -35,21 +36,20 @@ export function BackupScreen({ onBack, onRestored }: BackupScreenProps) {
   const work = useBackupWork(onBack, onRestored);
   const { asOwner, element } = useLockConfirm();
   const [hasPhrasePanel, setPhrasePanel] = useState(false);
-  const [phrase, setPhrase] = useState("");
+  const phrase = useWriting();
 
   const create = () => {
     if (useIdentity.getState().identity) void asOwner(() => work.open({ mode: "backup" }));
     else themedAlert(translate("backup.noIdentity"), translate("backup.generateFirst"));
   };
   const importPhrase = async () => {
-    if (!(await work.restorePhrase(phrase))) return;
-    setPhrase("");
+    if (!(await work.restorePhrase(phrase.current()))) return;
+    phrase.write("");
     setPhrasePanel(false);
   };
   const phrasePanel = hasPhrasePanel ? (
     <PhraseImport
-      text={phrase}
-      onChange={setPhrase}
+      field={phrase.field}
       onImport={() => void importPhrase()}
       onCancel={() => setPhrasePanel(false)}
     />

@@ -54,8 +54,7 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
           keyboard="code"
           aria-label={say("ownSection")}
           placeholder={say("onionPlaceholder")}
-          value={relay.typed}
-          onChange={relay.type}
+          {...relay.field}
         />
         <GhostButton
           t={t}
@@ -66,8 +65,8 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
         <PrimaryButton
           t={t}
           label={say(check.kind === "verifying" ? "verifying" : "verify")}
-          disabled={isBusy || relay.typed === ""}
-          onPress={() => void relay.verify(relay.typed)}
+          disabled={() => isBusy || relay.typed() === ""}
+          onPress={() => void relay.verify(relay.typed())}
         />
         {check.kind === "error" ? <Failure t={t} text={reason(check.code)} /> : null}
         {check.kind === "ok" ? (
@@ -141,8 +140,7 @@ export function RelaySettingsScreen({ onBack }: { onBack: () => void }) {
         onClose={() => setScanning(false)}
         onOnion={(onion) => {
           setScanning(false);
-          relay.type(onion);
-          void relay.verify(onion);
+          relay.take(onion);
         }}
       />
       {element}

@@ -8,6 +8,7 @@ import { RadioRow } from "@/components/RadioRow";
 import { Section } from "@/components/Section";
 import { TextField } from "@/components/TextField";
 import { useMounted } from "@/components/useMounted";
+import { useWriting } from "@/components/useWriting";
 import { CONNECTION_MODES, type ConnectionMode } from "@/net/bridges";
 import { isTorBarred, type SetTorConnectionResult as Result } from "@/net/torSettings";
 import { chooseTorConnection, useShownTorConnection } from "@/store/shownTorConnection";
@@ -26,7 +27,7 @@ export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
   const { t: translate } = useTranslation();
   const { bridgesAvailable, mode: storedMode, custom } = useShownTorConnection();
   const [mode, setMode] = useState(storedMode);
-  const [bridges, setBridges] = useState(() => custom.join("\n"));
+  const bridges = useWriting(custom.join("\n"));
   const [isApplying, setApplying] = useState(false);
   const [result, setResult] = useState<Result | null>(null);
   const isMounted = useMounted();
@@ -34,9 +35,10 @@ export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
   const apply = async () => {
     setApplying(true);
     setResult(null);
-    const answer = await chooseTorConnection(mode, mode === "custom" ? bridges : null).catch(
-      (): Result => ({ ok: false, error: "invalid_mode" }),
-    );
+    const answer = await chooseTorConnection(
+      mode,
+      mode === "custom" ? bridges.current() : null,
+    ).catch((): Result => ({ ok: false, error: "invalid_mode" }));
     if (!isMounted.current) return;
     setResult(answer);
     setApplying(false);
@@ -78,8 +80,8 @@ export function TorConnectionScreen({ onBack }: { onBack: () => void }) {
               multiline
               rows={4}
               keyboard="code"
-              value={bridges}
-              onChange={(text) => change(() => setBridges(text))}
+              {...bridges.field}
+              onChange={(text) => change(() => bridges.field.onChange(text))}
               placeholder={BRIDGE_EXAMPLE}
               aria-label={translate("torConnection.customSection")}
             />

@@ -5,6 +5,7 @@ import {
   countOutboxJobsForBubble,
   endOutboxJob,
   findOrphanedPendingMessages,
+  isInChat,
   perProfile,
   tryForProfile,
 } from "@/db/local";
@@ -62,14 +63,18 @@ export async function endJob(
 }
 
 /**
- * The message still goes out by itself. Where the outbox can't be read, it does if it `wasStored` there:
- * who is told of a failure writes it once more, and it would arrive twice.
+ * Of a message whose attempt has failed: it doesn't go out by itself later, and nobody has deleted it
+ * meanwhile. Where the outbox can't be read, it is lost unless it `wasStored` there: who is told of a failure
+ * writes it once more, and it would arrive twice.
  */
-export const isWaiting = (messageId: string, wasStored: boolean): Promise<boolean> =>
-  countOutboxJobsForBubble(messageId).then(
-    (count) => count > 0,
-    () => wasStored,
-  );
+export async function isLost(messageId: string, wasStored: boolean): Promise<boolean> {
+  try {
+    if ((await countOutboxJobsForBubble(messageId)) > 0) return false;
+    return !wasStored || (await isInChat(messageId));
+  } catch {
+    return !wasStored;
+  }
+}
 
 /**
  * For a screen whose send has failed: what is queued still goes out. Gives whether it is lost. A bubble
@@ -80,7 +85,7 @@ export async function markSendFailedIfNotQueued(
   bubbleId: string,
 ): Promise<boolean> {
   const isStillShown = rememberShownData();
-  if (await isWaiting(bubbleId, true)) return false;
+  if (!(await isLost(bubbleId, true))) return false;
   if (isStillShown()) {
     await useMessages
       .getState()

@@ -1,7 +1,7 @@
-import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import { files } from "@/platform/files";
-import { pause } from "@/platform/time/pause";
 import { useMessages } from "@/store/messages";
 import { Phone, renderScreen } from "../../../../test/renderScreen";
 import { Composer } from "./Composer";
@@ -67,19 +67,40 @@ test("what is written outlasts the page, and goes once it is posted, whoever has
   expect(useMessages.getState().drafts).toEqual({});
 });
 
-test("what is begun while a post is on its way stays", async () => {
-  const end = holdPost();
-  const { unmount } = await renderScreen(composer);
-  fireEvent.change(field(), { target: { value: "Meeting at six" } });
-  fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));
-  unmount();
-  render(composer, { wrapper: Phone });
-  fireEvent.change(field(), { target: { value: "Bring water" } });
-  await waitFor(() => expect(useMessages.getState().drafts.channel).toBe("Bring water"));
-  end();
-  await pause(50);
-  expect(field().value).toBe("Bring water");
-  expect(useMessages.getState().drafts.channel).toBe("Bring water");
+const type = (...texts: string[]) => {
+  for (const value of texts) fireEvent.change(field(), { target: { value } });
+};
+
+test.each<[string, () => unknown, string]>([
+  ["behind it is the next one", () => type("Hi ", "Hi Bring water"), "Bring water"],
+  ["over it stays whole", () => type("H", "Hi", "History"), "History"],
+  [
+    "over it in one go stays whole",
+    async () => {
+      await userEvent.click(field());
+      await userEvent.keyboard("{Control>}a{/Control}");
+      await userEvent.paste("History");
+    },
+    "History",
+  ],
+])("what is written while a post is on its way: %s", async (_, write, left) => {
+  for (const isLeft of [false, true]) {
+    const end = holdPost();
+    const { unmount } = await renderScreen(composer);
+    type("Hi");
+    fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));
+    if (isLeft) {
+      unmount();
+      render(composer, { wrapper: Phone });
+    }
+    await write();
+    end();
+    await waitFor(() => expect(screen.queryByRole("button", { busy: true })).toBeNull());
+    await waitFor(() => expect(useMessages.getState().drafts.channel).toBe(left));
+    expect(field().value).toBe(left);
+    cleanup();
+    await useMessages.getState().saveDraft("channel", "");
+  }
 });
 
 test("a picture that is being posted outlasts the feed", async () => {

@@ -1,15 +1,16 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
-import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { Modal } from "@/components/Modal";
 import { Picture } from "@/components/Picture";
+import { SendButton } from "@/components/SendButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { useFieldHint } from "@/components/useFieldHint";
+import { useLatestState } from "@/components/useLatestState";
 import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
 import { perProfile } from "@/db/local";
@@ -20,7 +21,6 @@ import { GifButton } from "@/screens/media/GifButton";
 import { GifPicker } from "@/screens/media/GifPicker";
 import { type StagedPicture, stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
 import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
-import { useMessages } from "@/store/messages";
 import { rememberShownData } from "@/store/shownData";
 import { type ThemePalette, useTheme } from "@/theme";
 import { orTell } from "../alerts";
@@ -74,42 +74,15 @@ function usePicked() {
   return { isSending: sending > 0, send };
 }
 
-/**
- * As in a chat. Posts aren't stored before they have left: until then the words stay, also for whoever leaves
- * the page.
- */
-function useChannelDraft(channelId: string) {
-  const draft = useDraft(channelId);
-  const { current, write } = draft;
-  const mounted = useMounted();
-  const forget = (sent: string) => {
-    const kept = useMessages.getState().drafts[channelId];
-    // Whoever has left may have come back, and be writing something else.
-    if (mounted.current || kept === sent) draft.forget(sent);
-  };
-  const stored = useMessages((s) => s.drafts[channelId]);
-  const before = useRef(stored);
-  const isBegun = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: when something else has changed what is stored
-  useEffect(() => {
-    if (before.current && !stored) forget(before.current); // posted from the page as it was open before
-    if (stored && !isBegun.current && !current()) write(stored); // this page was opened first of all
-    before.current = stored;
-  }, [stored]);
-  const onChange = (reported: string) => {
-    isBegun.current = true;
-    draft.field.onChange(reported);
-  };
-  return { ...draft, forget, field: { ...draft.field, onChange } };
-}
-
 /** By channel, until it is posted: who comes back meanwhile and sends it again doesn't post it twice. */
 const draftIds = perProfile(() => new Map<string, string>());
 
-function draftIdOf(channelId: string): string {
-  const id = draftIds().get(channelId) ?? randomUuid();
-  draftIds().set(channelId, id);
-  return id;
+/** Gives what forgets it, too. */
+function takeDraftId(channelId: string): [id: string, forget: () => void] {
+  const ids = draftIds();
+  const id = ids.get(channelId) ?? randomUuid();
+  ids.set(channelId, id);
+  return [id, () => ids.get(channelId) === id && ids.delete(channelId)];
 }
 
 interface ComposerProps {
@@ -118,20 +91,21 @@ interface ComposerProps {
   mayPost: boolean;
 }
 
+/** Posts aren't stored before they have left: until then the words stay, also for whoever leaves the page. */
 export function Composer({ channelId, mayPost }: ComposerProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { top } = useSafeAreaInsets();
-  const { text, current, field, forget } = useChannelDraft(channelId);
+  const { text, current, field, clearOnceSent } = useDraft(channelId);
   const picked = usePicked();
   const voice = useVoiceNotes(channelId);
   const [image, setImage, lendImage] = useStagedImage();
-  const [isSending, setSending] = useState(false);
+  const [isSending, setSending, latestSending] = useLatestState(false);
   const [isPickingGif, setPickingGif] = useState(false);
   const [isRecording, setRecording] = useState(false);
   const [isScheduling, setScheduling] = useState(false);
   const isEmpty = text.trim() === "" && !image;
-  const canSchedule = !isEmpty && !isSending;
+  const canSend = () => !latestSending.current && Boolean(current().trim() || image);
   const hint = useFieldHint(translate("channels.composePlaceholder"), 4);
 
   const attach = async () => {
@@ -143,28 +117,29 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
     }
   };
   const send = async () => {
+    if (!canSend()) return;
     const written = current().trim();
-    if (isSending || !(written || image)) return;
-    const isStillShown = rememberShownData();
-    const draftId = draftIdOf(channelId);
+    const clear = clearOnceSent();
+    const [draftId, forgetId] = takeDraftId(channelId);
     setSending(true);
     if (await lendImage(() => postText(channelId, draftId, written, image))) {
-      if (draftIds().get(channelId) === draftId) draftIds().delete(channelId);
-      if (written && isStillShown()) forget(written);
+      await clear();
+      forgetId();
     }
     setSending(false);
   };
 
   const schedule = async (sendAt: number) => {
+    if (!canSend()) return;
     const written = current().trim();
-    if (isSending || !(written || image)) return;
+    const clear = clearOnceSent();
     const isStillShown = rememberShownData();
     setSending(true);
     const schedule = () => postLater(channelId, written, image, sendAt);
     const isScheduled = await lendImage(() => orTell("common.error", schedule), true);
     setSending(false);
     if (!isScheduled || !isStillShown()) return;
-    if (written) forget(written);
+    await clear();
     themedAlert(translate("channels.postScheduledTitle"), translate("channels.postScheduledDesc"));
   };
 
@@ -229,33 +204,22 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
           {...field}
           style={styles.field}
         />
-        {canSchedule ? (
+        {isEmpty || isSending ? null : (
           <IconButton
             t={t}
             icon="Clock"
             label={translate("channels.schedulePost")}
             onPress={() => setScheduling(true)}
           />
-        ) : null}
-        <Pressable
-          role="button"
-          aria-label={translate("channels.sendOrSchedule")}
-          aria-busy={isSending}
-          disabled={isEmpty || isSending}
-          onPress={() => void send()}
-          onLongPress={canSchedule ? () => setScheduling(true) : undefined}
-          style={({ pressed }) => [
-            styles.send,
-            { backgroundColor: isEmpty || isSending ? t.surface3 : t.accent },
-            pressed && styles.pressed,
-          ]}
-        >
-          {isSending ? (
-            <ActivityIndicator color={t.textDim} />
-          ) : (
-            <Icon name="Send" size={20} color={isEmpty ? t.textDim : t.accentInk} />
-          )}
-        </Pressable>
+        )}
+        <SendButton
+          t={t}
+          label={translate("channels.sendOrSchedule")}
+          canSend={canSend}
+          isBusy={isSending}
+          onSend={() => void send()}
+          hold={{ label: translate("channels.schedulePost"), open: () => setScheduling(true) }}
+        />
       </View>
       <GifPicker
         visible={isPickingGif && isEmpty}
@@ -331,7 +295,5 @@ const styles = StyleSheet.create({
     paddingTop: 8,
   },
   field: { flex: 1, marginRight: 8 },
-  send: { width: 48, height: 48, alignItems: "center", justifyContent: "center", borderRadius: 24 },
-  pressed: { opacity: 0.8 },
   recorder: { flex: 1 },
 });

@@ -1,8 +1,8 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { GhostButton } from "@/components/GhostButton";
 import { TextField } from "@/components/TextField";
+import { useWriting } from "@/components/useWriting";
 import { normalizeOrvelId } from "@/crypto/orvelId";
 import { ORVEL_ID_RE } from "@/net/relay";
 
@@ -17,23 +17,22 @@ interface BanByIdProps extends Pick<Parameters<typeof GhostButton>[0], "t"> {
 /** For somebody whose posts the owner can't read. */
 export function BanById({ t, busy, canBan, onBan }: BanByIdProps) {
   const { t: translate } = useTranslation();
-  const [typed, setTyped] = useState("");
-  const orvelId = normalizeOrvelId(typed);
+  const typed = useWriting();
+  const orvelId = () => normalizeOrvelId(typed.current());
   return (
     <View style={styles.form}>
       <TextField
         t={t}
         keyboard="id"
         placeholder={translate("channelInfo.banIdPlaceholder")}
-        value={typed}
-        onChange={setTyped}
+        {...typed.field}
       />
       <GhostButton
         t={t}
         label={translate("channelInfo.banById")}
-        disabled={!ORVEL_ID_RE.test(orvelId) || !canBan(orvelId)}
+        disabled={() => !ORVEL_ID_RE.test(orvelId()) || !canBan(orvelId())}
         busy={busy}
-        onPress={() => onBan(orvelId)}
+        onPress={() => onBan(orvelId())}
       />
     </View>
   );

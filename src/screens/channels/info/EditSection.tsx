@@ -9,6 +9,7 @@ import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useWriting } from "@/components/useWriting";
 import { type SubscribedChannel, useChannels } from "@/store/channels";
 import { useTheme } from "@/theme";
 import { orTell } from "../alerts";
@@ -45,14 +46,14 @@ export function EditSection({ channel }: { channel: SubscribedChannel }) {
 function EditForm({ channel, onSaved }: { channel: SubscribedChannel; onSaved: () => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [name, setName] = useState(channel.name);
-  const [description, setDescription] = useState(channel.description);
+  const name = useWriting(channel.name);
+  const description = useWriting(channel.description);
   const [channelType, setType] = useState(channel.channelType);
   const [isSaving, setSaving] = useState(false);
 
   const apply = async () => {
     setSaving(true);
-    const patch = { name, description, channelType };
+    const patch = { name: name.current(), description: description.current(), channelType };
     const { updateChannelInfo } = useChannels.getState();
     const update = () => updateChannelInfo(channel.channelId, patch);
     if (await orTell("common.error", update)) onSaved();
@@ -79,23 +80,21 @@ function EditForm({ channel, onSaved }: { channel: SubscribedChannel; onSaved: (
         t={t}
         maxLength={MAX_NAME}
         placeholder={translate("channels.namePlaceholder")}
-        value={name}
-        onChange={setName}
+        {...name.field}
       />
       <TextField
         t={t}
         multiline
         maxLength={MAX_DESCRIPTION}
         placeholder={translate("channels.descPlaceholder")}
-        value={description}
-        onChange={setDescription}
+        {...description.field}
       />
       <FieldLabel t={t} text={translate("channelInfo.editChannelType")} />
       <TypeChoice t={t} value={channelType} onChange={setType} />
       <PrimaryButton
         t={t}
         label={translate("common.save")}
-        disabled={!name.trim()}
+        disabled={() => !name.current().trim()}
         busy={isSaving}
         onPress={save}
       />

@@ -7,6 +7,7 @@ import { OverlayModal } from "@/components/OverlayModal";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { useMounted } from "@/components/useMounted";
+import { useWriting } from "@/components/useWriting";
 import { useTheme } from "@/theme";
 import { inviteLinkIn } from "@/utils/channelInvite";
 import { joinByLink } from "../alerts";
@@ -20,14 +21,14 @@ interface JoinDialogProps {
 export function JoinDialog({ onClose, onJoined }: JoinDialogProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [link, setLink] = useState("");
+  const link = useWriting();
   const [isBusy, setBusy] = useState(false);
   const mounted = useMounted();
-  const written = link.trim();
+  const isEmpty = () => !link.current().trim();
   const join = async () => {
-    if (!written || isBusy) return;
+    if (isEmpty() || isBusy) return;
     setBusy(true);
-    const joined = await joinByLink(inviteLinkIn(link));
+    const joined = await joinByLink(inviteLinkIn(link.current()));
     if (!mounted.current) return; // closed meanwhile
     setBusy(false);
     if (joined) onClose();
@@ -49,14 +50,13 @@ export function JoinDialog({ onClose, onJoined }: JoinDialogProps) {
           autoFocus
           keyboard="code"
           placeholder={translate("channels.joinPlaceholder")}
-          value={link}
-          onChange={setLink}
+          {...link.field}
           onSubmit={() => void join()}
         />
         <PrimaryButton
           t={t}
           label={translate("channels.join")}
-          disabled={!written}
+          disabled={isEmpty}
           busy={isBusy}
           onPress={() => void join()}
         />

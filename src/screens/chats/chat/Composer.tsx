@@ -1,9 +1,8 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Keyboard, Pressable, StyleSheet, type TextInput, View } from "react-native";
-import { Icon } from "@/components/Icon";
+import { Keyboard, StyleSheet, type TextInput, View } from "react-native";
 import { IconButton } from "@/components/IconButton";
-import { longPress } from "@/components/longPress";
+import { SendButton } from "@/components/SendButton";
 import { TextField } from "@/components/TextField";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { useFieldHint } from "@/components/useFieldHint";
@@ -43,7 +42,6 @@ interface ComposerProps {
   suggest?: (text: string, onChange: (text: string) => void) => ReactNode;
 }
 
-const LONG_PRESS_MS = 450;
 const MENU_CLOSES_MS = 100;
 
 export function Composer(props: ComposerProps) {
@@ -56,7 +54,6 @@ export function Composer(props: ComposerProps) {
   const isTimed = useMessages((s) => (s.ephemeralTimers[chatId] ?? 0) > 0);
   const isFetchingGif = useGifFetches((counts) => (counts[chatId] ?? 0) > 0);
   const field = useRef<TextInput>(null);
-  const touchedAt = useRef(0);
   const draft = useDraft(chatId);
   const hasText = draft.text.trim() !== "";
   const hasTimer = isTimed && onEphemeral !== undefined;
@@ -109,6 +106,7 @@ export function Composer(props: ComposerProps) {
       recipientOrvelId: chatId,
       recipientPublicKeyB64: contact.publicKeyB64,
     };
+    const clear = draft.clearOnceSent();
     try {
       const { scheduleMessage } = useScheduledMessages.getState();
       await scheduleMessage({
@@ -117,7 +115,7 @@ export function Composer(props: ComposerProps) {
         plaintext: typedText(plaintext),
         sendAt,
       });
-      draft.forget(plaintext);
+      await clear();
     } catch (error) {
       themedAlert(translate("chat.scheduleError"), reasonOf(error));
     }
@@ -193,38 +191,16 @@ export function Composer(props: ComposerProps) {
             onPress={onEphemeral}
           />
         ) : null}
-        <View
-          // For a tap that came before the button was drawn as one that can be pressed.
-          onStartShouldSetResponder={() => draft.current().trim() !== ""}
-          onResponderGrant={({ nativeEvent }) => {
-            touchedAt.current = nativeEvent.timestamp;
-          }}
-          onResponderRelease={({ nativeEvent }) => {
-            const isLong = nativeEvent.timestamp - touchedAt.current >= LONG_PRESS_MS;
-            if (schedule && isLong) schedule();
-            else void send();
-          }}
-        >
-          <Pressable
-            testID="send-button"
-            role="button"
-            aria-label={translate(
-              props.onSchedulePost ? "groupChat.sendOrSchedule" : "chat.sendAccessibilityLabel",
-            )}
-            aria-disabled={!hasText}
-            disabled={!hasText}
-            onPress={() => void send()}
-            delayLongPress={LONG_PRESS_MS}
-            {...(schedule && longPress(translate("chat.schedule"), schedule))}
-            style={({ pressed }) => [
-              styles.send,
-              { backgroundColor: hasText && online ? t.accent : t.surface3 },
-              pressed && styles.pressed,
-            ]}
-          >
-            <Icon name="Send" size={20} color={hasText && online ? t.accentInk : t.textDim} />
-          </Pressable>
-        </View>
+        <SendButton
+          t={t}
+          label={translate(
+            props.onSchedulePost ? "groupChat.sendOrSchedule" : "chat.sendAccessibilityLabel",
+          )}
+          canSend={() => draft.current().trim() !== ""}
+          isOffline={!online}
+          onSend={() => void send()}
+          hold={schedule && { label: translate("chat.schedule"), open: schedule }}
+        />
       </View>
       <GifPicker
         visible={open === "gifs"}
@@ -254,6 +230,4 @@ const styles = StyleSheet.create({
     paddingTop: 8,
   },
   field: { flex: 1, marginRight: 6 },
-  send: { width: 48, height: 48, alignItems: "center", justifyContent: "center", borderRadius: 24 },
-  pressed: { opacity: 0.8 },
 });

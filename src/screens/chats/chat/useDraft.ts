@@ -1,134 +1,161 @@
 import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextInputSelectionChangeEvent } from "react-native";
+import { putInFront } from "@/components/lateField";
 import { themedAlert } from "@/components/themedAlert";
-import { useLatestState } from "@/components/useLatestState";
+import { useWriting } from "@/components/useWriting";
+import { perProfile } from "@/db/local";
 import { appState } from "@/platform/appState";
-import { FIELDS_CHANGE_LATE } from "@/platform/lateFields";
 import { emitTyping } from "@/socket/controlMessages";
 import { MAX_TEXT_BYTES } from "@/socket/typedText";
 import { useConnection } from "@/store/connection";
 import { useMessages } from "@/store/messages";
 import { usePreferences } from "@/store/preferences";
 import { rememberShownData } from "@/store/shownData";
-import { NOTHING_LATE, putInFront, readCursor, readField } from "./lateField";
 
 const SAVE_DELAY_MS = 800;
 const TYPING_STOP_MS = 3_000;
 
-interface Pending {
-  text: string;
-  isStillShown: () => boolean;
+type Change = (text: string) => string;
+
+interface OpenField {
+  chatId: string;
+  /** False: it shows what is stored. */
+  isBegun: () => boolean;
+  apply: (change: Change) => void;
+}
+
+const openFields = perProfile(() => new Set<OpenField>());
+/** By chat: what is on its way and still stands in the field, in front of what is written there. */
+const leaving = perProfile(() => new Map<string, string>());
+
+/** Wherever the text is by now: its page may have gone, and come back. Ends when it shows. */
+async function changeDraft(chatId: string, change: Change): Promise<void> {
+  const begun = [...openFields()].filter((one) => one.chatId === chatId && one.isBegun());
+  for (const { apply } of begun) apply(change);
+  if (begun.length > 0) return;
+  const { drafts, saveDraft } = useMessages.getState();
+  await saveDraft(chatId, change(drafts[chatId] ?? "")).catch(() => {});
 }
 
 const mayTellTyping = (): boolean =>
   useConnection.getState().online && usePreferences.getState().typingIndicator;
 
-/**
- * The text that is being written: kept as a draft, and told to the peer who may see it. `text` is drawn;
- * what is done with it takes `current()`, for letters and taps that have waited come before a drawing.
- */
+/** The text that is being written in a chat: kept as a draft, and told to the peer who may see it. */
 export function useDraft(chatId: string) {
   const { t: translate } = useTranslation();
-  const [text, setText, latest] = useLatestState(() => useMessages.getState().drafts[chatId] ?? "");
-  const late = useRef(NOTHING_LATE);
-  const cursor = useRef(0);
-  const pending = useRef<Pending | null>(null);
+  /**
+   * A pasted text that can't be sent doesn't even come into the field, which would take seconds. What came
+   * back into it can be too long, and be made shorter.
+   */
+  const isShortEnough = (next: string): boolean => {
+    const isTooLong = next.length > Math.max(MAX_TEXT_BYTES, current().length);
+    if (isTooLong) themedAlert(translate("failures.textTooLong"));
+    return !isTooLong;
+  };
+  const stored = useMessages((s) => s.drafts[chatId]);
+  const writing = useWriting(stored, isShortEnough);
+  const { text, current, field } = writing;
+  const selection = useRef({ start: 0, end: 0 });
+  /** Whether the text that waits to be stored still belongs to what is shown. */
+  const unsaved = useRef<(() => boolean) | null>(null);
   const saving = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
   const typing = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
 
-  const saveNow = () => {
+  const saveNow = async () => {
     clearTimeout(saving.current);
-    const draft = pending.current;
-    pending.current = null;
+    const isStillShown = unsaved.current;
+    unsaved.current = null;
     // Another profile may have been opened since it was written.
-    if (!draft?.isStillShown()) return;
-    void useMessages
-      .getState()
-      .saveDraft(chatId, draft.text)
-      .catch(() => {});
+    if (!isStillShown?.()) return;
+    const { saveDraft } = useMessages.getState();
+    await saveDraft(chatId, current()).catch(() => {});
   };
-  const keep = (next: string, isStillShown = rememberShownData()) => {
-    setText(next);
-    pending.current = { text: next, isStillShown };
+  const saveSoon = () => {
+    unsaved.current = rememberShownData();
     clearTimeout(saving.current);
-    saving.current = setTimeout(saveNow, SAVE_DELAY_MS);
+    saving.current = setTimeout(() => void saveNow(), SAVE_DELAY_MS);
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: when the screen goes, or the user
+  const apply = (change: Change) => {
+    writing.write(change(current()));
+    saveSoon();
+    void saveNow();
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the screen comes and goes, or the user
   useEffect(() => {
+    const fields = openFields();
+    const own: OpenField = { chatId, isBegun: writing.isBegun, apply };
+    fields.add(own);
     // No timer runs while the app is away, and it may end there.
     const stopFollowing = appState.onChange((status) => {
-      if (status !== "active") saveNow();
+      if (status !== "active") void saveNow();
     });
     return () => {
       stopFollowing();
       clearTimeout(typing.current);
-      saveNow();
+      void saveNow().then(() => fields.delete(own));
     };
   }, []);
 
-  const empty = () => {
-    // From the very front the cursor won't move when the field is emptied: nothing would tell.
-    const isLate = FIELDS_CHANGE_LATE && cursor.current > 0;
-    late.current = { gone: late.current.gone + (isLate ? latest.current : ""), back: "" };
-    keep("");
-    saveNow();
-  };
-  const write = (next: string) => {
-    keep(next);
+  const noteWritten = () => {
+    saveSoon();
     clearTimeout(typing.current);
     if (!mayTellTyping()) return;
-    emitTyping(chatId, next !== "");
-    if (next !== "") typing.current = setTimeout(() => emitTyping(chatId, false), TYPING_STOP_MS);
+    const isWriting = current() !== "";
+    emitTyping(chatId, isWriting);
+    if (isWriting) typing.current = setTimeout(() => emitTyping(chatId, false), TYPING_STOP_MS);
   };
 
-  const field = {
-    value: text,
-    /**
-     * A pasted text that can't be sent doesn't even come into the field, which would take seconds. What
-     * came back into it can be too long, and be made shorter.
-     */
-    onChange(reported: string) {
-      const [next, stillLate] = readField(reported, late.current);
-      late.current = stillLate;
-      if (next.length > Math.max(MAX_TEXT_BYTES, latest.current.length))
-        themedAlert(translate("failures.textTooLong"));
-      else write(next);
-    },
-    onSelectionChange({ nativeEvent: { selection } }: TextInputSelectionChangeEvent) {
-      cursor.current = selection.end;
-      late.current = readCursor(selection.end, latest.current, late.current);
-    },
-    /** Out of use, it was changed at once, and says nothing of its cursor. */
-    onFocus() {
-      late.current = NOTHING_LATE;
-    },
-  };
   return {
     text,
-    current: () => latest.current,
+    current,
     /** For the `TextField` in which it is written. */
-    field,
-    write,
+    field: {
+      ...field,
+      onChange(reported: string) {
+        const before = current();
+        field.onChange(reported);
+        if (current() === before) return;
+        const sent = leaving().get(chatId) ?? "";
+        const { start, end } = selection.current;
+        const isInItsPlace = start < end && start < sent.length;
+        if (isInItsPlace || !current().trimStart().startsWith(sent)) leaving().delete(chatId);
+        noteWritten();
+      },
+      onSelectionChange(event: TextInputSelectionChangeEvent) {
+        selection.current = event.nativeEvent.selection;
+        field.onSelectionChange(event);
+      },
+    },
+    write(next: string): void {
+      writing.write(next);
+      noteWritten();
+    },
     /** For what isn't typed: neither kept as a draft yet nor told to the peer. */
-    insert(token: string): void {
-      setText(latest.current + token);
-    },
-    /** The text has gone another way. What was changed meanwhile stays. */
-    forget(sent: string): void {
-      if (latest.current.trim() === sent) empty();
-    },
+    insert: (token: string): void => writing.write(current() + token),
     /** The text is being sent. Gives what takes it back when that fails, also after the screen has gone. */
     clear(): (unsent: string) => void {
       const isStillShown = rememberShownData();
       clearTimeout(typing.current);
-      empty();
+      apply(() => "");
       if (usePreferences.getState().typingIndicator) emitTyping(chatId, false);
       return (unsent) => {
         // What was written meanwhile stays.
-        keep(putInFront(unsent, latest.current), isStillShown);
-        if (FIELDS_CHANGE_LATE) late.current = { ...late.current, back: unsent };
-        saveNow();
+        if (isStillShown()) void changeDraft(chatId, (text) => putInFront(unsent, text));
+      };
+    },
+    /**
+     * The text is on its way, and stays until what this gives is called. What was written behind it meanwhile
+     * is left then, and what was written in its place stays whole.
+     */
+    clearOnceSent(): () => Promise<void> {
+      const isStillShown = rememberShownData();
+      const sent = current().trim();
+      leaving().set(chatId, sent);
+      return async () => {
+        if (!sent || !isStillShown() || leaving().get(chatId) !== sent) return;
+        leaving().delete(chatId);
+        await changeDraft(chatId, (text) => text.trimStart().slice(sent.length).trimStart());
       };
     },
   };

@@ -12,6 +12,7 @@ import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { useLargeText } from "@/components/useLargeText";
 import { useWindowAnimation } from "@/components/useWindowAnimation";
+import { useWriting } from "@/components/useWriting";
 import { useTheme } from "@/theme";
 import { parseDateTime, previewText, withColon, withDashes, writtenDate } from "./dateTime";
 
@@ -52,11 +53,11 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
   const { bottom } = useSafeAreaInsets();
   const isLarge = useLargeText();
   const [proposed] = useState(() => writtenDate(new Date(Date.now() + PROPOSED_DELAY_MS)));
-  const [date, setDate] = useState(proposed[0]);
-  const [time, setTime] = useState(proposed[1]);
+  const date = useWriting(proposed[0]);
+  const time = useWriting(proposed[1]);
 
   const confirm = () => {
-    const sendAt = parseDateTime(date, time)?.getTime();
+    const sendAt = parseDateTime(date.current(), time.current())?.getTime();
     const refuse = (reason: "invalidDate" | "tooSoon") =>
       themedAlert(
         translate(`schedulePicker.${reason}Title`),
@@ -84,7 +85,7 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
           {translate("schedulePicker.sendsOn")}
         </AppText>
         <AppText t={t} kind="strong" color={t.accent} aria-live="polite">
-          {previewText(date, time)}
+          {previewText(date.text, time.text)}
         </AppText>
       </View>
       <View style={[styles.fields, !isLarge && styles.line]}>
@@ -95,8 +96,8 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
           label={translate("schedulePicker.date")}
           aria-label={translate("schedulePicker.dateA11y")}
           placeholder="2025-12-31"
-          value={date}
-          onChange={(typed) => setDate(withDashes(typed))}
+          {...date.field}
+          onChange={(typed) => date.field.onChange(withDashes(typed))}
           style={!isLarge && styles.date}
         />
         <TextField
@@ -106,8 +107,8 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
           label={translate("schedulePicker.time")}
           aria-label={translate("schedulePicker.timeA11y")}
           placeholder="15:30"
-          value={time}
-          onChange={(typed) => setTime(withColon(typed))}
+          {...time.field}
+          onChange={(typed) => time.field.onChange(withColon(typed))}
           onSubmit={confirm}
           style={!isLarge && styles.half}
         />

@@ -8,6 +8,7 @@ import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
+import { useWriting } from "@/components/useWriting";
 import { reasonOf } from "@/i18n/reasonOf";
 import { findIdentityLink } from "@/net/inviteLinks";
 import { clipboard } from "@/platform/clipboard";
@@ -29,10 +30,11 @@ export function ByIdScreen({ orvelId = "", onBack, onAdded }: ByIdScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const mounted = useMounted();
-  const [typed, setTyped] = useState(orvelId);
-  const [nickname, setNickname] = useState("");
+  const typed = useWriting(orvelId);
+  const nickname = useWriting();
   const [isAdding, setIsAdding] = useState(false);
-  const { address, problem } = readTypedAddress(typed);
+  const { problem } = readTypedAddress(typed.text);
+  const addressNow = () => readTypedAddress(typed.current()).address;
 
   const add = async (work: () => Promise<Contact>) => {
     setIsAdding(true);
@@ -46,15 +48,17 @@ export function ByIdScreen({ orvelId = "", onBack, onAdded }: ByIdScreenProps) {
     }
   };
   const addTyped = () => {
-    if (address && !isAdding) void add(() => addById(address.orvelId, nickname, address.relay));
+    const address = addressNow();
+    if (!address || isAdding) return;
+    void add(() => addById(address.orvelId, nickname.current(), address.relay));
   };
   /** It may be a whole message, with a link in it. */
-  const take = async (text: string) => {
+  const take = async (text: string, put: (text: string) => void) => {
     const link = findIdentityLink(text);
-    if (!link?.relay) return setTyped(link?.orvelId ?? text.toUpperCase());
+    if (!link?.relay) return put(link?.orvelId ?? text.toUpperCase());
     // Nobody types a link that names a relay: it says all there is to know.
     await add(async () => {
-      const { kind, contact } = await addFromLink(link, nickname);
+      const { kind, contact } = await addFromLink(link, nickname.current());
       if (kind === "mitm_detected") throw new WordedError(translate("addContact.keyMismatchDesc"));
       return contact;
     });
@@ -62,7 +66,7 @@ export function ByIdScreen({ orvelId = "", onBack, onAdded }: ByIdScreenProps) {
 
   const paste = async () => {
     const text = (await clipboard.read().catch(() => "")).trim();
-    if (text) await take(text);
+    if (text) await take(text, typed.write);
   };
 
   return (
@@ -75,8 +79,8 @@ export function ByIdScreen({ orvelId = "", onBack, onAdded }: ByIdScreenProps) {
         keyboard="id"
         label={translate("addContact.orvelIdLabel")}
         placeholder={translate("addContact.idPlaceholder")}
-        value={typed}
-        onChange={(text) => void take(text)}
+        {...typed.field}
+        onChange={(text) => void take(text, typed.field.onChange)}
         error={problem && translate(problem)}
         disabled={isAdding}
         trailing={
@@ -94,15 +98,14 @@ export function ByIdScreen({ orvelId = "", onBack, onAdded }: ByIdScreenProps) {
         keyboard="name"
         label={translate("addContact.nicknameLabel")}
         placeholder={translate("addContact.nicknamePlaceholder")}
-        value={nickname}
-        onChange={setNickname}
+        {...nickname.field}
         onSubmit={addTyped}
         disabled={isAdding}
       />
       <PrimaryButton
         t={t}
         label={translate(isAdding ? "addContact.adding" : "addContact.addBtn")}
-        disabled={!address || isAdding}
+        disabled={() => !addressNow() || isAdding}
         onPress={addTyped}
       />
       {isAdding ? <ActivityIndicator color={t.accent} /> : null}

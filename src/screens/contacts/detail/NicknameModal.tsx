@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -6,6 +5,7 @@ import { DialogForm } from "@/components/DialogForm";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
+import { useWriting } from "@/components/useWriting";
 import { useTheme } from "@/theme";
 
 const NICKNAME_MAX_LEN = 40;
@@ -33,18 +33,18 @@ function Editor(props: Omit<NicknameModalProps, "visible">) {
   const { value, profileName, onSave, onCancel } = props;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [text, setText] = useState(value ?? "");
+  const nickname = useWriting(value ?? "");
   const before = value?.trim() ?? "";
-  const isChanged = text.trim() !== before;
+  const isSame = () => nickname.current().trim() === before;
   const save = () => {
-    if (isChanged) onSave(text.trim() || null);
+    if (!isSame()) onSave(nickname.current().trim() || null);
   };
   return (
     <DialogForm
       t={t}
       title={translate("contactDetail.nicknameTitle")}
       text={translate("contactDetail.nicknameDesc", { name: profileName })}
-      disabled={!isChanged}
+      disabled={isSame}
       onCancel={onCancel}
       onDone={save}
     >
@@ -55,8 +55,7 @@ function Editor(props: Omit<NicknameModalProps, "visible">) {
         enterKeyHint="done"
         maxLength={NICKNAME_MAX_LEN}
         label={translate("addContact.nicknamePlaceholder")} // too long to stand in the field
-        value={text}
-        onChange={setText}
+        {...nickname.field}
         onSubmit={save}
       />
       {before ? (

@@ -8,6 +8,7 @@ import { IconButton } from "@/components/IconButton";
 import { ImageViewerModal } from "@/components/ImageViewerModal";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useWriting } from "@/components/useWriting";
 import i18n from "@/i18n";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useGroups } from "@/store/groups";
@@ -91,43 +92,42 @@ export function GroupHeader({ group, mayEdit }: GroupHeaderProps) {
 
 function Name({ group, mayEdit }: GroupHeaderProps) {
   const { t } = useTheme();
+  const [isEditing, setEditing] = useState(false);
+  if (isEditing && mayEdit) return <NameField group={group} onDone={() => setEditing(false)} />;
+  return (
+    <Pressable
+      role={mayEdit ? "button" : undefined}
+      disabled={!mayEdit}
+      onPress={() => setEditing(true)}
+      style={styles.name}
+    >
+      <AppText t={t} kind="title" numberOfLines={4} style={styles.centred}>
+        {group.name}
+      </AppText>
+      {mayEdit ? <Icon name="Pencil" size={16} color={t.textDim} /> : null}
+    </Pressable>
+  );
+}
+
+function NameField({ group, onDone }: { group: Group; onDone: () => void }) {
+  const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [text, setText] = useState<string | null>(null);
-  const [before, setBefore] = useState("");
-  const open = () => {
-    setText(group.name);
-    setBefore(group.name);
-  };
-  if (text === null || !mayEdit) {
-    return (
-      <Pressable
-        role={mayEdit ? "button" : undefined}
-        disabled={!mayEdit}
-        onPress={open}
-        style={styles.name}
-      >
-        <AppText t={t} kind="title" numberOfLines={4} style={styles.centred}>
-          {group.name}
-        </AppText>
-        {mayEdit ? <Icon name="Pencil" size={16} color={t.textDim} /> : null}
-      </Pressable>
-    );
-  }
+  const [before] = useState(group.name); // somebody else may give a new one meanwhile
+  const written = useWriting(before);
   const submit = () => {
-    const name = text.trim();
+    const name = written.current().trim();
     if (isNameTooLong(name)) {
       return themedAlert(translate("common.error"), translate("groups.errorNameTooLong"));
     }
-    setText(null);
-    if (!name || name === before) return; // somebody else may have given a new one meanwhile
+    onDone();
+    if (!name || name === before) return;
     useGroups.getState().renameGroup(group.id, name).catch(tellFailure);
   };
   return (
     <TextField
       t={t}
       autoFocus
-      value={text}
-      onChange={setText}
+      {...written.field}
       onSubmit={submit}
       aria-label={translate("groups.nameLabel")}
       trailing={

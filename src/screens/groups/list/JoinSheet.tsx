@@ -5,6 +5,7 @@ import { BottomSheet } from "@/components/BottomSheet";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useWriting } from "@/components/useWriting";
 import { findGroupInvite, type ParsedGroupInvite } from "@/net/inviteLinks";
 import { useTheme } from "@/theme";
 
@@ -18,14 +19,14 @@ interface JoinSheetProps {
 export function JoinSheet({ visible, onClose, onInvite }: JoinSheetProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [link, setLink] = useState("");
+  const link = useWriting();
   const [wasVisible, setWasVisible] = useState(visible);
   if (visible !== wasVisible) {
     setWasVisible(visible);
-    if (visible) setLink("");
+    if (visible) link.write("");
   }
   const read = () => {
-    const invite = findGroupInvite(link);
+    const invite = findGroupInvite(link.current());
     if (invite) onInvite(invite);
     else {
       themedAlert(
@@ -48,8 +49,7 @@ export function JoinSheet({ visible, onClose, onInvite }: JoinSheetProps) {
         t={t}
         keyboard="code"
         placeholder={translate("groups.joinByLinkPlaceholder")}
-        value={link}
-        onChange={setLink}
+        {...link.field}
         onSubmit={read}
       />
       <PrimaryButton t={t} label={translate("groups.joinByLinkBtn")} onPress={read} />

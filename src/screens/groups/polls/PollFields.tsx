@@ -17,7 +17,8 @@ import {
 
 interface PollFieldsProps {
   poll: Poll;
-  onChange: (poll: Poll) => void;
+  /** Of what was written last, which may not be drawn yet. */
+  onChange: (change: (poll: Poll) => Poll) => void;
 }
 
 /** A question, and two to six options. */
@@ -25,7 +26,8 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { question, options } = poll;
-  const setOptions = (next: string[]) => onChange({ question, options: next });
+  const changeOptions = (change: (options: readonly string[]) => string[]) =>
+    onChange((latest) => ({ ...latest, options: change(latest.options) }));
   return (
     <>
       <TextField
@@ -36,7 +38,7 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
         placeholder={translate("poll.question")}
         maxLength={MAX_QUESTION_LENGTH}
         value={question}
-        onChange={(text) => onChange({ question: text, options })}
+        onChange={(text) => onChange((latest) => ({ ...latest, question: text }))}
       />
       <FieldLabel
         t={t}
@@ -55,7 +57,9 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
             placeholder={translate("poll.optionPlaceholder", { letter: letterOf(place) })}
             maxLength={MAX_OPTION_LENGTH}
             value={option}
-            onChange={(text) => setOptions(options.map((one, at) => (at === place ? text : one)))}
+            onChange={(text) =>
+              changeOptions((latest) => latest.map((one, at) => (at === place ? text : one)))
+            }
             style={styles.grow}
           />
           {options.length > MIN_OPTIONS ? (
@@ -63,13 +67,17 @@ export function PollFields({ poll, onChange }: PollFieldsProps) {
               t={t}
               icon="X"
               label={translate("groupPosts.removeOption")}
-              onPress={() => setOptions(options.filter((_, at) => at !== place))}
+              onPress={() => changeOptions((latest) => latest.filter((_, at) => at !== place))}
             />
           ) : null}
         </View>
       ))}
       {options.length < MAX_OPTIONS ? (
-        <Pressable role="button" onPress={() => setOptions([...options, ""])} style={styles.add}>
+        <Pressable
+          role="button"
+          onPress={() => changeOptions((latest) => [...latest, ""])}
+          style={styles.add}
+        >
           <Icon name="Plus" size={18} color={t.accent} />
           <AppText t={t} color={t.accent}>
             {translate("poll.addOption")}

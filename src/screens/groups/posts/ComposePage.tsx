@@ -8,8 +8,8 @@ import { Card } from "@/components/Card";
 import { FieldLabel } from "@/components/FieldLabel";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
-import { PrimaryButton } from "@/components/PrimaryButton";
 import { Section } from "@/components/Section";
+import { SendButton } from "@/components/SendButton";
 import { TextField } from "@/components/TextField";
 import { Toggle } from "@/components/Toggle";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
@@ -18,7 +18,6 @@ import { type ThemePalette, useTheme } from "@/theme";
 import type { Group } from "@/types/group";
 import { Attachments } from "./Attachments";
 import { Choices } from "./Choices";
-import { hasContent, isReady } from "./draft";
 import { formatCountdown, formatWhenBig, formatWhenSub, offersToday } from "./postTimes";
 import type { PostWork } from "./usePostDraft";
 
@@ -109,17 +108,18 @@ export function ComposePage({ group, work, onSaved }: ComposePageProps) {
           />
         </Section>
       </View>
-      <PrimaryButton
+      <SendButton
         t={t}
+        isWide
         label={translate(label)}
-        disabled={!isReady(draft)}
-        busy={isSaving}
-        onPress={() => void save("pending")}
+        canSend={() => work.canSave("pending")}
+        isBusy={isSaving}
+        onSend={() => void save("pending")}
       />
       <GhostButton
         t={t}
         label={translate("groupPosts.saveDraft")}
-        disabled={!hasContent(draft) || isSaving}
+        disabled={() => !work.canSave("draft")}
         onPress={() => void save("draft")}
       />
       <View style={styles.note}>

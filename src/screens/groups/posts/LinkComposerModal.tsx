@@ -1,10 +1,10 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
 import { BottomSheet } from "@/components/BottomSheet";
 import { DialogButtons } from "@/components/DialogButtons";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useWriting } from "@/components/useWriting";
 import type { ThemePalette } from "@/theme";
 import { acceptLink } from "./draft";
 
@@ -33,9 +33,9 @@ export function LinkComposerModal({ t, visible, onClose, ...editor }: LinkCompos
 
 function Editor({ t, initial, onClose, onSave }: Omit<LinkComposerModalProps, "visible">) {
   const { t: translate } = useTranslation();
-  const [typed, setTyped] = useState(initial ?? "");
+  const typed = useWriting(initial ?? "");
   const save = () => {
-    const url = acceptLink(typed);
+    const url = acceptLink(typed.current());
     if (url) onSave(url);
     else themedAlert(translate("groupPosts.badLinkTitle"), translate("groupPosts.badLinkDesc"));
   };
@@ -47,8 +47,7 @@ function Editor({ t, initial, onClose, onSave }: Omit<LinkComposerModalProps, "v
         keyboard="exact"
         aria-label={translate("groupPosts.mediaLink")}
         placeholder="https://…"
-        value={typed}
-        onChange={setTyped}
+        {...typed.field}
         onSubmit={save}
       />
       <AppText t={t} kind="secondary">

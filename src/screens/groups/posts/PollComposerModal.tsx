@@ -1,9 +1,9 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ScrollView, StyleSheet } from "react-native";
 import { BottomSheet } from "@/components/BottomSheet";
 import { DialogButtons } from "@/components/DialogButtons";
 import { themedAlert } from "@/components/themedAlert";
+import { useLatestState } from "@/components/useLatestState";
 import type { ThemePalette } from "@/theme";
 import { PollFields } from "../polls/PollFields";
 import { cleanPoll, complaintAbout, MIN_OPTIONS, type Poll } from "../polls/pollText";
@@ -33,11 +33,11 @@ export function PollComposerModal({ t, visible, onClose, ...editor }: PollCompos
 
 function Editor({ t, initial, onClose, onSave }: Omit<PollComposerModalProps, "visible">) {
   const { t: translate } = useTranslation();
-  const [typed, setTyped] = useState<Poll>(
+  const [typed, setTyped, latest] = useLatestState<Poll>(
     initial ?? { question: "", options: Array.from({ length: MIN_OPTIONS }, () => "") },
   );
   const save = () => {
-    const poll = cleanPoll(typed);
+    const poll = cleanPoll(latest.current);
     const complaint = complaintAbout(poll);
     if (complaint) themedAlert(translate(complaint.title), translate(complaint.text));
     else onSave(poll);
@@ -49,7 +49,7 @@ function Editor({ t, initial, onClose, onSave }: Omit<PollComposerModalProps, "v
         style={styles.fields}
         contentContainerStyle={styles.content}
       >
-        <PollFields poll={typed} onChange={setTyped} />
+        <PollFields poll={typed} onChange={(change) => setTyped(change(latest.current))} />
       </ScrollView>
       <DialogButtons t={t} label={translate("common.ok")} onCancel={onClose} onDone={save} />
     </>

@@ -12,7 +12,7 @@ import { canScheduleGroupPost, useScheduledMessages } from "@/store/scheduledMes
 import { rememberShownData } from "@/store/shownData";
 import type { Group } from "@/types/group";
 import type { ScheduledMessage } from "@/types/queue";
-import { hasContent, newDraft, optionsOf, type PostDraft, shortName } from "./draft";
+import { hasContent, isReady, newDraft, optionsOf, type PostDraft, shortName } from "./draft";
 import { chipSendAt } from "./postTimes";
 import { stageFile } from "./stageFile";
 
@@ -78,6 +78,7 @@ export interface PostWork {
   attach: (kind: AttachmentKind) => Promise<void>;
   detach: (kind: AttachmentKind) => void;
   open: (draft: PostDraft, asGroup: boolean) => void;
+  canSave: (status: "pending" | "draft") => boolean;
   /** True once it is stored. */
   save: (status: "pending" | "draft") => Promise<boolean>;
 }
@@ -92,7 +93,7 @@ export function usePostDraft(
   /** As it was before the user changed anything: that is elsewhere, too. */
   const origin = useRef(draft);
   const [asGroup, setAsGroup] = useState(true);
-  const [isSaving, setSaving] = useState(false);
+  const [isSaving, setSaving, latestSaving] = useLatestState(false);
   const staged = useRef(new Set<string>());
   const isOpen = useRef(true);
   const sendAt = chipSendAt(draft.chip, draft.customAt);
@@ -131,6 +132,9 @@ export function usePostDraft(
     origin.current = next;
     setDraft(next);
   };
+
+  const canSave: PostWork["canSave"] = (status) =>
+    !latestSaving.current && (status === "draft" ? hasContent : isReady)(latest.current);
 
   const { editingId } = draft;
   useEffect(() => {
@@ -182,9 +186,10 @@ export function usePostDraft(
       begin(next);
       setAsGroup(nextAsGroup);
     },
+    canSave,
     save: async (status) => {
       const { current: written } = latest;
-      if (isSaving || !hasContent(written)) return false;
+      if (!canSave(status)) return false;
       const refusal = refusalOf(group.id);
       if (refusal) {
         themedAlert(i18n.t("common.error"), reasonOf(refusal));

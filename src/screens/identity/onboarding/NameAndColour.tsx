@@ -10,6 +10,7 @@ import { OrvelMark } from "@/components/OrvelMark";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useWriting } from "@/components/useWriting";
 import type { Identity } from "@/crypto/identity";
 import { colourKey } from "@/i18n/colourKey";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -29,7 +30,7 @@ interface NameAndColourProps {
 export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [name, setName] = useState("");
+  const name = useWriting();
   const [color, setColor] = useState<string>(() => {
     const { avatarColor } = useIdentity.getState();
     return SWATCHES.find((swatch) => swatch === avatarColor) ?? SWATCHES[0];
@@ -38,7 +39,7 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
   const fallback = identity ? defaultName(identity.orvelId) : "";
 
   const save = async () => {
-    const typed = name.trim();
+    const typed = name.current().trim();
     const { avatarColor, updateProfile } = useIdentity.getState();
     if (identity && (typed || color !== avatarColor)) {
       setSaving(true);
@@ -115,8 +116,7 @@ export function NameAndColour({ identity, onEnter }: NameAndColourProps) {
         placeholder={fallback}
         keyboard="exact"
         maxLength={MAX_NAME_LENGTH}
-        value={name}
-        onChange={setName}
+        {...name.field}
         onSubmit={() => void save()}
       />
       <AppText t={t} kind="caption">

@@ -8,6 +8,7 @@ import { FieldLabel } from "@/components/FieldLabel";
 import { PhotoButtons } from "@/components/PhotoButtons";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useLatestState } from "@/components/useLatestState";
 import { colourKey } from "@/i18n/colourKey";
 import { useIdentity } from "@/store/identity";
 import { AVATAR_PALETTE, DISPLAY_NAME_MAX_LEN } from "@/store/profiles";
@@ -28,14 +29,15 @@ function useLook() {
   const displayName = useIdentity((s) => s.displayName);
   const avatarColor = useIdentity((s) => s.avatarColor);
   const avatarImage = useIdentity((s) => s.avatarImage);
-  const [look, setLook] = useState<Look>({ displayName, avatarColor, avatarImage });
+  const [look, setLook, latest] = useLatestState<Look>({ displayName, avatarColor, avatarImage });
   useEffect(
     () => setLook({ displayName, avatarColor, avatarImage }),
-    [displayName, avatarColor, avatarImage],
+    [setLook, displayName, avatarColor, avatarImage],
   );
   return {
     look,
-    change: (part: Partial<Look>) => setLook((before) => ({ ...before, ...part })),
+    latest,
+    change: (part: Partial<Look>) => setLook({ ...latest.current, ...part }),
     undo: () => setLook({ displayName, avatarColor, avatarImage }),
   };
 }
@@ -44,7 +46,7 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const publicKeyB64 = useIdentity((s) => s.identity?.publicKeyB64);
-  const { look, change, undo } = useLook();
+  const { look, latest, change, undo } = useLook();
   const [isSaving, setSaving] = useState(false);
   const photo = useOwnPhoto((avatarImage) => change({ avatarImage }));
 
@@ -55,12 +57,13 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
     onClose();
   };
   const save = async () => {
-    const name = look.displayName.trim();
+    const { displayName, avatarColor, avatarImage } = latest.current;
+    const name = displayName.trim();
     if (!name) return themedAlert(translate("common.error"), translate("profile.nameEmpty"));
     setSaving(true);
     try {
-      await useIdentity.getState().updateProfile(name, look.avatarColor, look.avatarImage);
-      forgetUnusedPhoto(look.avatarImage);
+      await useIdentity.getState().updateProfile(name, avatarColor, avatarImage);
+      forgetUnusedPhoto(avatarImage);
       onClose();
       themedAlert(translate("profile.profileSaved"), translate("profile.profileSavedDesc"));
     } catch {

@@ -6,6 +6,7 @@ import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useWriting } from "@/components/useWriting";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
@@ -25,12 +26,12 @@ export function StatusDialog({ visible, onClose }: { visible: boolean; onClose: 
 function Editor({ onClose }: { onClose: () => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [text, setText] = useState(() => useIdentity.getState().profileStatus);
+  const status = useWriting(useIdentity.getState().profileStatus);
   const [isSaving, setSaving] = useState(false);
   const save = async () => {
     setSaving(true);
     try {
-      await useIdentity.getState().updateStatus(text.trim());
+      await useIdentity.getState().updateStatus(status.current().trim());
       onClose();
     } catch (error) {
       themedAlert(translate("common.error"), reasonOf(error));
@@ -53,12 +54,11 @@ function Editor({ onClose }: { onClose: () => void }) {
           placeholder={translate("profile.statusPlaceholder")}
           enterKeyHint="done"
           maxLength={STATUS_MAX_LEN}
-          value={text}
-          onChange={setText}
+          {...status.field}
           onSubmit={() => void save()}
         />
         <AppText t={t} kind="caption" style={styles.counter}>
-          {`${text.length}/${STATUS_MAX_LEN}`}
+          {`${status.text.length}/${STATUS_MAX_LEN}`}
         </AppText>
       </View>
     </DialogForm>

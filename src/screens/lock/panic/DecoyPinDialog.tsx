@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
 import { DialogForm } from "@/components/DialogForm";
 import { useMounted } from "@/components/useMounted";
+import { useWriting } from "@/components/useWriting";
 import { later } from "@/platform/time/pause";
 import { chooseDecoyPin } from "@/store/lock/decoyPin";
 import { getStoredPinLength, verifyPIN } from "@/store/lock/pin";
@@ -42,7 +43,7 @@ export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const mounted = useMounted();
-  const [pin, setPin] = useState("");
+  const pin = useWriting();
   const [isSaving, setSaving] = useState(false);
   const [status, setStatus] = useState<keyof typeof TEXTS | null>(null);
 
@@ -50,11 +51,11 @@ export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
     if (isSaving || status === "saved") return;
     setSaving(true);
     setStatus(null);
-    const outcome = await save(pin);
+    const outcome = await save(pin.current());
     setStatus(outcome);
     setSaving(false);
     if (outcome !== "saved") return;
-    setPin("");
+    pin.write("");
     onSaved();
     later(SHOWN_MS, () => mounted.current && onClose());
   };
@@ -72,8 +73,7 @@ export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
         label={translate("panic.duressPinModalTitle")}
         placeholder={translate("panic.duressPinPlaceholder")}
         length={PIN_LENGTH}
-        value={pin}
-        onChange={setPin}
+        field={pin.field}
         onSubmit={() => void store()}
       />
       {status ? (

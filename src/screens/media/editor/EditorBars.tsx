@@ -4,6 +4,7 @@ import { AppText } from "@/components/AppText";
 import type { IconName } from "@/components/icons";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TextField } from "@/components/TextField";
+import type { WritingField } from "@/components/useWriting";
 import { type ThemePalette, VAULT_DARK } from "@/theme";
 import { RoundButton } from "./RoundButton";
 import type { EditorMode } from "./useDrawing";
@@ -87,9 +88,8 @@ export function CropBar({ t, isBusy, onCancel, onReset, onApply }: CropBarProps)
 
 interface CaptionBarProps {
   t: ThemePalette;
-  caption: string;
+  caption: WritingField;
   placeholder: string;
-  onCaption: (caption: string) => void;
   /** Null where it isn't offered. */
   isViewOnce: boolean | null;
   onViewOnce: () => void;
@@ -111,9 +111,8 @@ export function CaptionBar({
       <TextField
         t={{ ...VAULT_DARK, accent: t.accent }} // as all that lies on black
         multiline
-        value={caption}
+        {...caption}
         placeholder={placeholder}
-        onChange={on.onCaption}
         style={styles.caption}
       />
       {isViewOnce === null ? null : (

@@ -8,6 +8,7 @@ import { roomBelow } from "@/components/metrics";
 import { NewButtons } from "@/components/NewButtons";
 import { Picture } from "@/components/Picture";
 import { TextField } from "@/components/TextField";
+import type { WritingField } from "@/components/useWriting";
 import type { ThemePalette } from "@/theme";
 import { Badge } from "./Badge";
 
@@ -16,8 +17,7 @@ const MAX_CAPTION_LENGTH = 200;
 interface ConfirmPhotoProps {
   t: ThemePalette;
   uri: string;
-  caption: string;
-  onCaption: (caption: string) => void;
+  caption: WritingField;
   isSending: boolean;
   onBack: () => void;
   onSend: () => void;
@@ -58,8 +58,7 @@ export function ConfirmPhoto({ t, uri, caption, isSending, ...on }: ConfirmPhoto
           multiline
           maxLength={MAX_CAPTION_LENGTH}
           placeholder={translate("viewOnce.captionPlaceholder")}
-          value={caption}
-          onChange={on.onCaption}
+          {...caption}
         />
         <AppText t={t} kind="label" style={styles.centred}>
           {translate("viewOnce.autoDestruct")}

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, TextInput } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -6,6 +5,7 @@ import { DialogButtons } from "@/components/DialogButtons";
 import { DialogCard } from "@/components/DialogCard";
 import { OverlayModal } from "@/components/OverlayModal";
 import { useFirstFocus } from "@/components/useFirstFocus";
+import { useWriting } from "@/components/useWriting";
 import { FONTS, type ThemePalette } from "@/theme";
 
 interface TextDialogProps {
@@ -25,10 +25,10 @@ export const TextDialog = ({ visible, ...props }: TextDialogProps) => (
 
 function Writing({ t, colour, onCancel, onAdd }: Omit<TextDialogProps, "visible">) {
   const { t: translate } = useTranslation();
-  const [text, setText] = useState("");
+  const text = useWriting();
   const firstFocus = useFirstFocus(true);
   const add = () => {
-    const written = text.trim();
+    const written = text.current().trim();
     if (written) onAdd(written);
   };
   return (
@@ -41,8 +41,8 @@ function Writing({ t, colour, onCancel, onAdd }: Omit<TextDialogProps, "visible"
         aria-label={translate("viewOnce.addText")}
         placeholder={translate("viewOnce.textPlaceholder")}
         placeholderTextColor="#d8d8dc"
-        value={text}
-        onChangeText={setText}
+        value={text.field.value}
+        onChangeText={text.field.onChange}
         onSubmitEditing={add}
         enterKeyHint="done"
         style={[styles.input, { color: colour, borderRadius: t.radius }]}

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
@@ -6,6 +5,7 @@ import { GhostButton } from "@/components/GhostButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useWriting } from "@/components/useWriting";
 import { BACKUP_MIN_PASSPHRASE_LEN, ratePassphrase } from "@/crypto/backup";
 import { type ThemePalette, useTheme } from "@/theme";
 
@@ -20,14 +20,15 @@ const LENGTH = { count: BACKUP_MIN_PASSPHRASE_LEN };
 export function PassphraseForm({ mode, onCancel, onConfirm }: PassphraseFormProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const [passphrase, setPassphrase] = useState("");
-  const [repeated, setRepeated] = useState("");
+  const typed = useWriting();
+  const repeated = useWriting();
   const isBackup = mode === "backup";
 
   const confirm = () => {
+    const passphrase = typed.current();
     if (passphrase.length < BACKUP_MIN_PASSPHRASE_LEN) {
       themedAlert(translate("backup.passphraseTooShort"), translate("backup.useAtLeast", LENGTH));
-    } else if (isBackup && passphrase !== repeated) {
+    } else if (isBackup && passphrase !== repeated.current()) {
       themedAlert(translate("backup.passphraseMismatch"), translate("backup.reEnterMismatch"));
     } else onConfirm(passphrase);
   };
@@ -44,8 +45,7 @@ export function PassphraseForm({ mode, onCancel, onConfirm }: PassphraseFormProp
         autoFocus
         secure
         placeholder={translate("backup.passphraseLabel")}
-        value={passphrase}
-        onChange={setPassphrase}
+        {...typed.field}
         onSubmit={isBackup ? undefined : confirm}
       />
       {isBackup ? (
@@ -54,11 +54,10 @@ export function PassphraseForm({ mode, onCancel, onConfirm }: PassphraseFormProp
             t={t}
             secure
             placeholder={translate("backup.confirmPass")}
-            value={repeated}
-            onChange={setRepeated}
+            {...repeated.field}
             onSubmit={confirm}
           />
-          <Strength t={t} passphrase={passphrase} />
+          <Strength t={t} passphrase={typed.text} />
         </>
       ) : null}
       <PrimaryButton

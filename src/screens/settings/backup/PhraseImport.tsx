@@ -3,16 +3,16 @@ import { Card } from "@/components/Card";
 import { GhostButton } from "@/components/GhostButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
+import type { WritingField } from "@/components/useWriting";
 import { useTheme } from "@/theme";
 
 interface PhraseImportProps {
-  text: string;
-  onChange: (text: string) => void;
+  field: WritingField;
   onImport: () => void;
   onCancel: () => void;
 }
 
-export function PhraseImport({ text, onChange, onImport, onCancel }: PhraseImportProps) {
+export function PhraseImport({ field, onImport, onCancel }: PhraseImportProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   return (
@@ -24,8 +24,7 @@ export function PhraseImport({ text, onChange, onImport, onCancel }: PhraseImpor
         keyboard="code"
         label={translate("backup.pasteRecovery")}
         placeholder={translate("backup.mnemonicPlaceholder")}
-        value={text}
-        onChange={onChange}
+        {...field}
       />
       <PrimaryButton t={t} label={translate("backup.importPhrase")} onPress={onImport} />
       <GhostButton t={t} label={translate("common.cancel")} onPress={onCancel} />

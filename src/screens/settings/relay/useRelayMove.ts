@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { type RelayFault, type RelayInfo, verifyRelay } from "@/api/verifyRelay";
 import { useMounted } from "@/components/useMounted";
+import { useWriting } from "@/components/useWriting";
 import { describeHome } from "@/net/homeRelay";
 import { type RelayRef, relayRefFromOnion, sameRelay } from "@/net/relay";
 import { migrateHomeRelay } from "@/socket/relayMove";
@@ -21,7 +22,7 @@ type Move =
 export function useRelayMove(confirmOwner: () => Promise<boolean>) {
   const identity = useIdentity((s) => s.identity);
   const [home, setHome] = useState(describeHome);
-  const [typed, setTyped] = useState("");
+  const typed = useWriting();
   const [check, setCheck] = useState<Check>({ kind: "idle" });
   const [move, setMove] = useState<Move>({ kind: "idle" });
   const mounted = useMounted();
@@ -46,7 +47,7 @@ export function useRelayMove(confirmOwner: () => Promise<boolean>) {
       if (!mounted.current) return;
       if (!result.ok) return setMove({ kind: "error", code: result.error });
       setHome(describeHome());
-      setTyped("");
+      typed.write("");
       setCheck({ kind: "idle" });
       setMove({ kind: "done" });
     } catch {
@@ -54,20 +55,28 @@ export function useRelayMove(confirmOwner: () => Promise<boolean>) {
     }
   };
 
-  const isVerified = check.kind === "ok" && sameRelay(check.relay, relayRefFromOnion(typed));
+  const isVerified = check.kind === "ok" && sameRelay(check.relay, relayRefFromOnion(typed.text));
   return {
     home,
-    typed,
+    typed: typed.current,
+    field: {
+      ...typed.field,
+      onChange(text: string) {
+        typed.field.onChange(text.trim().toLowerCase());
+        setCheck({ kind: "idle" });
+      },
+    },
     check,
     move,
     isBusy: check.kind === "verifying" || move.kind === "running",
     /** Null while there is none that may be moved to. */
     target: isVerified && identity ? check.relay : null,
-    type: (text: string) => {
-      setTyped(text.trim().toLowerCase());
-      setCheck({ kind: "idle" });
-    },
     verify,
+    /** Of a code that was scanned. */
+    take: (onion: string) => {
+      typed.write(onion.trim().toLowerCase());
+      void verify(onion);
+    },
     ask: (target: RelayRef | null) => setMove({ kind: "confirm", target }),
     cancel: () => setMove({ kind: "idle" }),
     start,

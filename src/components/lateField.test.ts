@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { NOTHING_LATE, readCursor, readField } from "./lateField";
+import { changeText, NOTHING_LATE, readCursor, readField } from "./lateField";
 
 const readAll = (gone: string, ...reports: string[]): string =>
   reports.reduce(
@@ -30,4 +30,14 @@ test("a text that was put back stays, whatever is typed before the field has it"
   expect(readField("Hello\nxy", still)).toEqual(["Hello\nxy", NOTHING_LATE]);
   expect(readCursor(0, "Hello", late)).toEqual(late);
   expect(readCursor(5, "Hello", late)).toEqual(NOTHING_LATE); // from here on it can be deleted
+});
+
+test.each([
+  ["taken out in front", "Hi you", "you", 6, { gone: "Hi ", back: "" }],
+  ["taken out behind the cursor", "Hi you", "", 0, NOTHING_LATE],
+  ["put into an empty field", "", "Hi", 0, { gone: "", back: "Hi" }],
+  ["put in front", "you", "Hi\nyou", 3, { gone: "", back: "Hi" }],
+  ["completed", "@An", "@Anna ", 3, NOTHING_LATE],
+])("what the app changes may show late: %s", (_, text, next, cursor, late) => {
+  expect(changeText(text, next, cursor, NOTHING_LATE)).toEqual(late);
 });

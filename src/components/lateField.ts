@@ -14,6 +14,21 @@ export const NOTHING_LATE: Late = { gone: "", back: "" };
 export const putInFront = (back: string, text: string): string =>
   back && text.trim() ? `${back}\n${text}` : back || text;
 
+/**
+ * The app puts `next` in the place of `text`. From the very front the cursor won't move when something goes
+ * there: nothing would tell.
+ */
+export function changeText(text: string, next: string, cursor: number, late: Late): Late {
+  if (next === text) return late;
+  if (text.endsWith(next)) {
+    const front = cursor > 0 ? text.slice(0, text.length - next.length) : "";
+    return { gone: late.gone + front, back: "" };
+  }
+  if (!text.trim()) return { ...late, back: next };
+  const isPutInFront = next.endsWith(`\n${text}`);
+  return isPutInFront ? { ...late, back: next.slice(0, -text.length - 1) } : late;
+}
+
 const LAST_WORD = /\S*\s*$/;
 const FIRST_WORD = /^\S*\s*/;
 
