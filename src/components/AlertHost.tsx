@@ -4,6 +4,7 @@ import { ScrollView, StyleSheet, View } from "react-native";
 import { type ThemePalette, useTheme } from "@/theme";
 import { AppText } from "./AppText";
 import { Button } from "./Button";
+import { ButtonRow } from "./ButtonRow";
 import { GhostButton } from "./GhostButton";
 import { OverlayModal } from "./OverlayModal";
 import { PrimaryButton } from "./PrimaryButton";
@@ -56,6 +57,16 @@ interface AlertCardProps {
 function AlertCard({ t, entry, working, onButton }: AlertCardProps) {
   const { title, message, buttons } = entry;
   const stacked = buttons.length > 2;
+  const actions = buttons.map((button, index) => (
+    <AlertAction
+      // biome-ignore lint/suspicious/noArrayIndexKey: the buttons of an alert never change
+      key={index}
+      t={t}
+      button={button}
+      busy={button === working}
+      onPress={() => onButton(button)}
+    />
+  ));
   return (
     <View
       role="alert"
@@ -74,19 +85,11 @@ function AlertCard({ t, entry, working, onButton }: AlertCardProps) {
           </AppText>
         ) : null}
       </ScrollView>
-      <View style={stacked ? styles.column : styles.line}>
-        {buttons.map((button, index) => (
-          <AlertAction
-            // biome-ignore lint/suspicious/noArrayIndexKey: the buttons of an alert never change
-            key={index}
-            t={t}
-            button={button}
-            stacked={stacked}
-            busy={button === working}
-            onPress={() => onButton(button)}
-          />
-        ))}
-      </View>
+      {stacked ? (
+        <View style={styles.column}>{actions}</View>
+      ) : (
+        <ButtonRow gap={10}>{actions}</ButtonRow>
+      )}
     </View>
   );
 }
@@ -94,15 +97,14 @@ function AlertCard({ t, entry, working, onButton }: AlertCardProps) {
 interface AlertActionProps {
   t: ThemePalette;
   button: AlertButton;
-  stacked: boolean;
   busy: boolean;
   onPress: () => void;
 }
 
-function AlertAction({ t, button, stacked, busy, onPress }: AlertActionProps) {
+function AlertAction({ t, button, busy, onPress }: AlertActionProps) {
   const { t: translate } = useTranslation();
   const label = button.text === "OK" ? translate("common.ok", "OK") : button.text;
-  const props = { t, label, busy, onPress, style: [styles.button, !stacked && styles.equal] };
+  const props = { t, label, busy, onPress, style: styles.button };
   if (button.style === "cancel") return <GhostButton {...props} />;
   if (button.style !== "destructive") return <PrimaryButton {...props} />;
   return <Button {...props} ink="#ffffff" look={{ backgroundColor: t.danger }} />;
@@ -112,8 +114,6 @@ const styles = StyleSheet.create({
   card: { width: "100%", maxWidth: 360, maxHeight: "100%", borderWidth: 1, padding: 20, gap: 20 },
   texts: { flexGrow: 0, flexShrink: 1 },
   textsContent: { gap: 8 },
-  line: { flexDirection: "row", gap: 10 },
   column: { gap: 10 },
-  button: { paddingHorizontal: 12 },
-  equal: { flex: 1 },
+  button: { flexGrow: 1, paddingHorizontal: 12 },
 });

@@ -1,7 +1,8 @@
 import { useTranslation } from "react-i18next";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet } from "react-native";
 import type { ThemePalette } from "@/theme";
 import type { ButtonProps } from "./Button";
+import { ButtonRow } from "./ButtonRow";
 import { GhostButton } from "./GhostButton";
 import { PrimaryButton } from "./PrimaryButton";
 
@@ -19,7 +20,7 @@ export interface DialogButtonsProps {
 export function DialogButtons({ t, label, onCancel, onDone, ...state }: DialogButtonsProps) {
   const { t: translate } = useTranslation();
   return (
-    <View style={styles.buttons}>
+    <ButtonRow gap={10}>
       <GhostButton
         t={t}
         label={translate("common.cancel")}
@@ -33,11 +34,8 @@ export function DialogButtons({ t, label, onCancel, onDone, ...state }: DialogBu
         onPress={onDone}
         style={styles.button}
       />
-    </View>
+    </ButtonRow>
   );
 }
 
-const styles = StyleSheet.create({
-  buttons: { flexDirection: "row", gap: 10 },
-  button: { flex: 1, paddingHorizontal: 12 },
-});
+const styles = StyleSheet.create({ button: { flexGrow: 1, paddingHorizontal: 12 } });

@@ -10,6 +10,7 @@ import Animated, {
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { OverlayModal } from "./OverlayModal";
+import { useLargeText } from "./useLargeText";
 import { useOnePress } from "./useOnePress";
 
 const OPENING = { duration: 160, easing: Easing.out(Easing.cubic) };
@@ -106,10 +107,11 @@ interface HeaderProps {
 }
 
 function Header({ t, title, subtitle }: HeaderProps) {
+  const isLarge = useLargeText();
   return (
     <View style={[styles.header, { borderBottomColor: t.divider }]}>
       {title ? (
-        <AppText t={t} kind="heading" numberOfLines={1}>
+        <AppText t={t} kind="heading" numberOfLines={isLarge ? 2 : 1}>
           {title}
         </AppText>
       ) : null}

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet, useWindowDimensions, View } from "react-native";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 
@@ -11,11 +11,18 @@ interface RowBodyProps {
   color: string;
 }
 
-/** The icon and the texts of a line in a section. */
+/** The icon, a switch, and the margins. */
+const BESIDE_WORDS_PX = 168;
+/** Of a long word, in normal letters. */
+const WORD_PX = 112;
+
+/** The icon and the texts of a line in a section. Where letters are so large that words would break, no icon. */
 export function RowBody({ t, icon, label, sub, color }: RowBodyProps) {
+  const { width, fontScale } = useWindowDimensions();
+  const hasIcon = icon && (width - BESIDE_WORDS_PX) / fontScale >= WORD_PX;
   return (
     <>
-      {icon ? <View style={styles.icon}>{icon}</View> : null}
+      {hasIcon ? <View style={styles.icon}>{icon}</View> : null}
       <View style={styles.texts}>
         <AppText t={t} color={color}>
           {label}

@@ -2,6 +2,7 @@ import { Pressable, StyleSheet, View } from "react-native";
 import { FONTS, type ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { TOUCH_SIZE } from "./metrics";
+import { useLargeText } from "./useLargeText";
 
 interface SegmentsProps<Value extends string> {
   t: ThemePalette;
@@ -13,9 +14,10 @@ interface SegmentsProps<Value extends string> {
   onChange: (value: Value) => void;
 }
 
-/** One of a few short words, side by side. */
+/** One of a few short words, side by side as far as they have room. */
 export function Segments<Value extends string>(props: SegmentsProps<Value>) {
   const { t, label, choices, value: chosen, onChange } = props;
+  const isLarge = useLargeText();
   return (
     <View
       role="radiogroup"
@@ -29,13 +31,16 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
           aria-checked={value === chosen}
           aria-label={text}
           onPress={() => onChange(value)}
-          style={[styles.part, value === chosen && { backgroundColor: t.accent }]}
+          style={[
+            styles.part,
+            isLarge ? styles.asWide : styles.equal,
+            value === chosen && { backgroundColor: t.accent },
+          ]}
         >
           <AppText
             t={t}
             kind="label"
             numberOfLines={2}
-            maxFontSizeMultiplier={1.2} // three words stand beside each other
             color={value === chosen ? t.accentInk : t.textDim}
             style={[styles.text, value === chosen && styles.chosen]}
           >
@@ -48,9 +53,10 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
 }
 
 const styles = StyleSheet.create({
-  parts: { flexDirection: "row", borderWidth: 1, overflow: "hidden" },
+  parts: { flexDirection: "row", flexWrap: "wrap", borderWidth: 1, overflow: "hidden" },
+  equal: { flex: 1 },
+  asWide: { flexGrow: 1, maxWidth: "100%" },
   part: {
-    flex: 1,
     minHeight: TOUCH_SIZE,
     paddingHorizontal: 4,
     alignItems: "center",

@@ -85,6 +85,20 @@ test("so do the buttons beside a field, and those of a menu", async () => {
   await until(() => !app.words().includes("Reply"));
 });
 
+test("naming a member takes one tap, and the keyboard stays", async () => {
+  const { orvelId, publicKeyB64 } = app.inApp<typeof createIdentity>("createIdentity")("self");
+  await app
+    .inApp<typeof useContacts>("useContacts")
+    .getState()
+    .addFromQR(orvelId, publicKeyB64, "Ivy");
+  const { createGroup } = app.inApp<typeof useGroups>("useGroups").getState();
+  open({ name: "groupChat", group: await createGroup("Chess", [orvelId], "#05b875") });
+  await tap("Message field");
+  app.type("Hello @");
+  await tap("@Ivy");
+  expect(app.keyboard()).toMatchObject({ text: `Hello @${orvelId} ` });
+});
+
 test.each([
   ["search", "Search messages", "Close search"],
   ["GIFs", "Open GIF picker", "Search GIFs"],

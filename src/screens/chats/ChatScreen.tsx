@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { roomBelow } from "@/components/metrics";
 import { useIsShown } from "@/components/shown";
+import { useLargeText } from "@/components/useLargeText";
 import { useContacts } from "@/store/contacts";
 import type { Contact } from "@/types/contact";
 import { ChatHeader } from "./chat/ChatHeader";
@@ -49,6 +50,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
   const { replyTo, setReplyTo, select, view, layers } = useChatLayers(conversation, canWrite);
   const showNewest = () => list.current?.showNewest();
   const [isWriting, setWriting] = useState(false);
+  const isLarge = useLargeText();
 
   return (
     <AboveKeyboard style={styles.all}>
@@ -62,7 +64,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
         contact={contact}
         changedKey={changedKey}
         search={search}
-        isWriting={isWriting}
+        isBrief={isWriting || (isLarge && Boolean(contact.pending))}
         onVerify={onVerify}
         onContactDetail={onContactDetail}
         onShowMessage={(message) => list.current?.show(message)}

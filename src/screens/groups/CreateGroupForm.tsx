@@ -12,6 +12,7 @@ import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useAcquaintances } from "@/components/useAcquaintances";
+import { useLargeText } from "@/components/useLargeText";
 import { useLatestState } from "@/components/useLatestState";
 import { useWriting } from "@/components/useWriting";
 import { sendGroupMessage } from "@/socket/groups/send";
@@ -29,6 +30,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
+  const isLarge = useLargeText();
   const contacts = useAcquaintances();
   const name = useWriting();
   const [color, setColor] = useState<string>(GROUP_COLORS[0]);
@@ -75,7 +77,7 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
       <TextField
         t={t}
         label={translate("groups.nameLabel")}
-        placeholder={translate("groups.namePlaceholder")}
+        placeholder={isLarge ? undefined : translate("groups.namePlaceholder")}
         {...name.field}
       />
       <LookFields

@@ -22,7 +22,7 @@ import { GroupBubble } from "./chat/GroupBubble";
 import { GroupCallBar } from "./chat/GroupCallBar";
 import { GroupChatHeader } from "./chat/GroupChatHeader";
 import { InvitationAnswer } from "./chat/InvitationAnswer";
-import { MentionList } from "./chat/MentionList";
+import { MentionList, type MentionListHandle, MentionSource } from "./chat/MentionList";
 import { sendVote } from "./polls/sendVote";
 import { useOpenGroup } from "./useOpenGroup";
 
@@ -50,6 +50,7 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
   const search = useChatSearch(groupId);
   const conversation = withGroup(group);
   const list = useRef<MessageListHandle>(null);
+  const names = useRef<MentionListHandle>(null);
   const { replyTo, setReplyTo, select, view, layers } = useChatLayers(conversation, maySend);
   const showNewest = () => list.current?.showNewest();
   useOpenChat(groupId);
@@ -82,17 +83,20 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
       <GroupCallBar groupId={groupId} onExpand={onGroupCall} />
       <SearchResults t={t} search={search} />
       <Offline t={t} />
-      <MessageList
-        ref={list}
-        chatId={groupId}
-        mayFetch
-        search={search}
-        hasWallpaper={false}
-        drawMessage={draw}
-        onReply={maySend ? setReplyTo : undefined}
-        onLongPress={select}
-        onImagePress={view}
-      />
+      <View style={styles.all}>
+        <MessageList
+          ref={list}
+          chatId={groupId}
+          mayFetch
+          search={search}
+          hasWallpaper={false}
+          drawMessage={draw}
+          onReply={maySend ? setReplyTo : undefined}
+          onLongPress={select}
+          onImagePress={view}
+        />
+        <MentionList ref={names} members={members} />
+      </View>
       <View style={{ paddingBottom: roomBelow(bottom) }}>
         {group.pending ? (
           <InvitationAnswer t={t} groupId={groupId} isLeaving={isLeaving} />
@@ -104,9 +108,7 @@ export function GroupChatScreen({ group: opened, onBack, ...leads }: GroupChatSc
             onSent={showNewest}
             onAttach={onAttach}
             onSchedulePost={mayPost ? onSchedulePost : undefined}
-            suggest={(text, write) => (
-              <MentionList members={members} text={text} onChange={write} />
-            )}
+            suggest={(text, write) => <MentionSource list={names} text={text} onChange={write} />}
           />
         ) : (
           <AppText t={t} kind="secondary" style={styles.notice}>

@@ -1,6 +1,7 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { useEffect } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { loadChatPreviews, saveGroup, saveMessage } from "@/db/local";
 import { encodeGroupInviteLink } from "@/net/inviteLinks";
 import { relayFetch } from "@/net/relayFetch";
@@ -12,6 +13,7 @@ import { usePreferences } from "@/store/preferences";
 import { VAULT_DARK } from "@/theme/palettes";
 import type { Group } from "@/types/group";
 import { addPerson, renderScreen } from "../../../test/renderScreen";
+import { takesTap } from "../../../test/takesTap";
 import { CreateGroupForm } from "./CreateGroupForm";
 import { GroupAdminScreen } from "./GroupAdminScreen";
 import { GroupChatScreen } from "./GroupChatScreen";
@@ -198,6 +200,25 @@ test("the group gets the name that a member has chosen, and not the user's own f
   fireEvent.change(field, { target: { value: "hello @bo" } });
   fireEvent.click(await screen.findByRole("button", { name: "@Boss" }));
   expect(field).toHaveProperty("value", "hello @Alice ");
+});
+
+test("whoever names a member on a small phone still sees the field", async () => {
+  const { innerWidth, innerHeight } = window;
+  onTestFinished(() => page.viewport(innerWidth, innerHeight));
+  await page.viewport(360, 340); // what the keyboard leaves of 640
+  await renderScreen(async () => {
+    const members: string[] = [];
+    for (const name of ["Al", "Bo", "Cy", "Di", "Ed"])
+      members.push((await addPerson(name)).orvelId);
+    const group = await useGroups.getState().createGroup("Friends", members, "#05b875");
+    return <GroupChatScreen group={group} {...LEADS} />;
+  });
+  const field = await screen.findByRole("textbox", { name: "Message field" });
+  fireEvent.change(field, { target: { value: "@" } });
+  const last = await screen.findByRole("button", { name: "@Ed" });
+  expect(field.getBoundingClientRect().bottom).toBeLessThan(window.innerHeight);
+  last.scrollIntoView();
+  await expect.poll(() => takesTap(last)).toBe(true);
 });
 
 test("nobody writes to a group whose answers wouldn't show before the invitation is accepted", async () => {

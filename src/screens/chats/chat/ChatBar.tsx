@@ -6,6 +6,7 @@ import { IconButton } from "@/components/IconButton";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { NewButtons } from "@/components/NewButtons";
 import { TextField } from "@/components/TextField";
+import { useLargeText } from "@/components/useLargeText";
 import { useTheme } from "@/theme";
 import type { ChatSearch } from "./useChatSearch";
 
@@ -13,7 +14,9 @@ interface ChatBarProps {
   search: ChatSearch;
   onBack: () => void;
   /** Whom the chat is with. */
-  children: ReactNode;
+  name: ReactNode;
+  /** Under the name. */
+  about: ReactNode;
   avatar: ReactNode;
   onTitle: () => void;
   buttons?: ReactNode;
@@ -23,13 +26,18 @@ interface ChatBarProps {
 const BESIDE_NAME_PX = 4 * TOUCH_SIZE + 56;
 /** Below it nothing could be read of a name. */
 const MIN_NAME_PX = 70;
+const TITLE_EDGE_PX = 5;
 
-/** Over a conversation. The search takes the place of everything but the way back. */
+/**
+ * Over a conversation. The search takes the place of everything but the way back. Large letters of a name
+ * have the whole width, and the buttons stand beside what is under it.
+ */
 export function ChatBar(props: ChatBarProps) {
-  const { search, onBack, children, avatar, onTitle, buttons } = props;
+  const { search, onBack, name, about, avatar, onTitle, buttons } = props;
   const { t } = useTheme();
   const { width, fontScale } = useWindowDimensions();
   const hasAvatar = (width - BESIDE_NAME_PX) / fontScale >= MIN_NAME_PX;
+  const isLarge = useLargeText();
   const { t: translate } = useTranslation();
   useBackStep(search.isOpen ? search.end : undefined);
   return (
@@ -41,7 +49,7 @@ export function ChatBar(props: ChatBarProps) {
             t={t}
             autoFocus
             keyboard="search"
-            placeholder={translate("chat.searchPlaceholder")}
+            placeholder={translate(isLarge ? "common.search" : "chat.searchPlaceholder")}
             value={search.text}
             onChange={search.setText}
             style={styles.search}
@@ -52,15 +60,20 @@ export function ChatBar(props: ChatBarProps) {
         <NewButtons style={styles.beside}>
           <Pressable role="button" onPress={onTitle} style={styles.title}>
             {hasAvatar ? avatar : null}
-            {children}
+            <View style={styles.texts}>
+              {name}
+              <View style={isLarge && styles.besideButtons}>{about}</View>
+            </View>
           </Pressable>
-          <IconButton
-            t={t}
-            icon="Search"
-            label={translate("chat.searchMessages")}
-            onPress={search.open}
-          />
-          {buttons}
+          <View style={[styles.buttons, isLarge && styles.underName]}>
+            <IconButton
+              t={t}
+              icon="Search"
+              label={translate("chat.searchMessages")}
+              onPress={search.open}
+            />
+            {buttons}
+          </View>
         </NewButtons>
       )}
     </View>
@@ -83,6 +96,14 @@ const styles = StyleSheet.create({
     alignItems: "center",
     gap: 10,
     minHeight: 52,
-    paddingVertical: 5,
+    paddingVertical: TITLE_EDGE_PX,
   },
+  texts: { flex: 1, gap: 1 },
+  besideButtons: {
+    minHeight: TOUCH_SIZE,
+    justifyContent: "center",
+    paddingRight: 3 * TOUCH_SIZE,
+  },
+  buttons: { flexDirection: "row" },
+  underName: { position: "absolute", right: 0, bottom: TITLE_EDGE_PX },
 });

@@ -29,8 +29,7 @@ export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHea
       onTitle={onContactDetail}
       buttons={<CallButtons t={t} contactId={contact.orvelId} />}
       avatar={<ContactAvatar t={t} size={38} contact={contact} />}
-    >
-      <View style={styles.texts}>
+      name={
         <AppText
           t={t}
           kind="strong"
@@ -41,9 +40,9 @@ export function ChatHeader({ contact, search, onBack, onContactDetail }: ChatHea
         >
           {contact.name}
         </AppText>
-        <State t={t} contact={contact} />
-      </View>
-    </ChatBar>
+      }
+      about={<State t={t} contact={contact} />}
+    />
   );
 }
 
@@ -106,7 +105,6 @@ function State({ t, contact }: { t: ThemePalette; contact: Contact }) {
 const styles = StyleSheet.create({
   calls: { flexDirection: "row" },
   dimmed: { opacity: 0.4 },
-  texts: { flex: 1, gap: 1 },
   id: { fontFamily: FONTS.monoMedium, fontSize: 15 },
   typing: { fontStyle: "italic" },
   state: { flexDirection: "row", alignItems: "center", gap: 5 },

@@ -7,6 +7,7 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { Told } from "@/components/Told";
 import { themedAlert } from "@/components/themedAlert";
+import { useLargeText } from "@/components/useLargeText";
 import { keyMatchesOrvelId } from "@/crypto/orvelId";
 import { getSocket } from "@/socket/client";
 import { useConnection } from "@/store/connection";
@@ -22,8 +23,8 @@ interface ChatStripsProps {
   contact: Contact;
   changedKey: string | null;
   search: ChatSearch;
-  /** On a small phone the keyboard leaves room for little else. */
-  isWriting: boolean;
+  /** A keyboard, or a long question, leaves room for little else. */
+  isBrief: boolean;
   onVerify?: () => void;
   onContactDetail: () => void;
   onShowMessage: (message: Message) => void;
@@ -31,8 +32,9 @@ interface ChatStripsProps {
 
 /** What the user has to know of this chat, between its header and its messages. */
 export function ChatStrips(props: ChatStripsProps) {
-  const { contact, changedKey, search, isWriting, onShowMessage } = props;
+  const { contact, changedKey, search, isBrief, onShowMessage } = props;
   const { t } = useTheme();
+  const isLarge = useLargeText();
   const onVerify = props.onVerify ?? props.onContactDetail;
   return (
     <>
@@ -46,11 +48,11 @@ export function ChatStrips(props: ChatStripsProps) {
         {changedKey ? (
           <KeyChange t={t} contact={contact} changedKey={changedKey} onVerify={onVerify} />
         ) : (
-          <VerifyReminder t={t} contact={contact} isHidden={isWriting} onVerify={onVerify} />
+          <VerifyReminder t={t} contact={contact} isHidden={isBrief} onVerify={onVerify} />
         )}
         <Pinned t={t} chatId={contact.orvelId} onShow={onShowMessage} />
       </ScrollView>
-      <Encrypted t={t} />
+      {isBrief && isLarge ? null : <Encrypted t={t} />}
     </>
   );
 }
@@ -97,14 +99,18 @@ export function SearchResults({ t, search }: { t: ThemePalette; search: ChatSear
 export function Offline({ t }: { t: ThemePalette }) {
   const { t: translate } = useTranslation();
   const online = useConnection((s) => s.online);
+  const isLarge = useLargeText();
   if (online) return null;
   const retry = () => {
     const socket = getSocket();
     if (socket && !socket.connected) socket.connect();
   };
   return (
-    <View testID="offline-banner" style={[styles.line, { backgroundColor: t.warn }]}>
-      <AppText t={t} kind="label" color="#1c1608" style={styles.grow}>
+    <View
+      testID="offline-banner"
+      style={[styles.line, isLarge && styles.lines, { backgroundColor: t.warn }]}
+    >
+      <AppText t={t} kind="label" color="#1c1608" style={isLarge ? styles.asWide : styles.grow}>
         {translate("common.offline")}
       </AppText>
       <Pressable
@@ -182,18 +188,21 @@ interface VerifyReminderProps {
 function VerifyReminder({ t, contact, isHidden, onVerify }: VerifyReminderProps) {
   const { t: translate } = useTranslation();
   const [isPutOff, setPutOff] = useState(false);
+  const isLarge = useLargeText();
   if (contact.verified || isPutOff || isHidden) return null;
   return (
     <View style={[styles.card, { borderColor: t.border, backgroundColor: t.surface }]}>
       <View style={styles.title}>
         <Icon name="Lock" size={15} color={t.accent} />
-        <AppText t={t} kind="strong">
+        <AppText t={t} kind="strong" style={styles.shrink}>
           {translate("chat.verifyNudgeTitle")}
         </AppText>
       </View>
-      <AppText t={t} kind="secondary">
-        {translate("chat.verifyNudgeDesc")}
-      </AppText>
+      {isLarge ? null : (
+        <AppText t={t} kind="secondary">
+          {translate("chat.verifyNudgeDesc")}
+        </AppText>
+      )}
       <View style={styles.buttons}>
         <StripButton t={t} label={translate("chat.verifyNudgeAction")} onPress={onVerify} />
         <StripButton
@@ -256,7 +265,7 @@ function Encrypted({ t }: { t: ThemePalette }) {
   return (
     <View style={[styles.pill, { backgroundColor: t.surface }]}>
       <Icon name="Lock" size={10} color={t.textDim} />
-      <AppText t={t} kind="label" style={styles.small}>
+      <AppText t={t} kind="label" style={[styles.small, styles.shrink]}>
         {translate("chat.encryptedToday")}
       </AppText>
     </View>
@@ -274,7 +283,11 @@ const styles = StyleSheet.create({
     paddingLeft: 16,
     paddingRight: 4,
   },
+  /** The button stands below words that need the whole width. */
+  lines: { flexWrap: "wrap", justifyContent: "flex-end", paddingTop: 4 },
+  asWide: { flexGrow: 1, maxWidth: "100%" },
   grow: { flex: 1 },
+  shrink: { flexShrink: 1 },
   button: { minHeight: 44, justifyContent: "center", paddingHorizontal: 12 },
   card: {
     gap: 6,

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet, useWindowDimensions, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Button } from "@/components/Button";
 import { ButtonRow } from "@/components/ButtonRow";
@@ -15,11 +15,15 @@ interface RequestBarProps {
   onDeleted: () => void;
 }
 
+/** The rest is for what the stranger wrote. */
+const MOST_OF_WINDOW = 0.45;
+
 /** In the composer's place while somebody only asks to write. */
 export function RequestBar({ contact: { orvelId }, onDeleted }: RequestBarProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const [isBusy, setBusy] = useState(false);
+  const { height } = useWindowDimensions();
   const { acceptContact, setBlocked, removeContact } = useContacts.getState();
   const answer = async (work: () => Promise<unknown>) => {
     setBusy(true);
@@ -46,10 +50,12 @@ export function RequestBar({ contact: { orvelId }, onDeleted }: RequestBarProps)
     />
   );
   return (
-    <View style={styles.bar}>
-      <AppText t={t} kind="secondary" style={styles.centred}>
-        {translate("chat.requestPrompt")}
-      </AppText>
+    <View style={[styles.bar, { maxHeight: height * MOST_OF_WINDOW }]}>
+      <ScrollView style={styles.question}>
+        <AppText t={t} kind="secondary" style={styles.centred}>
+          {translate("chat.requestPrompt")}
+        </AppText>
+      </ScrollView>
       <ButtonRow>
         {button("chat.requestAccept", () => acceptContact(orvelId))}
         {button("chat.requestBlock", () => setBlocked(orvelId, true))}
@@ -73,6 +79,7 @@ export function BlockedNotice() {
 
 const styles = StyleSheet.create({
   bar: { gap: 12, paddingHorizontal: 16, paddingTop: 12 },
+  question: { flexGrow: 0 },
   centred: { textAlign: "center" },
   button: { flexGrow: 1, paddingHorizontal: 8 },
 });

@@ -7,6 +7,7 @@ import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { Modal } from "@/components/Modal";
 import { TopBar } from "@/components/TopBar";
+import { useLargeText } from "@/components/useLargeText";
 import { useWindowAnimation } from "@/components/useWindowAnimation";
 import { type ThemePalette, useTheme } from "@/theme";
 import { ChatWallpaper, saveWallpaper, WALLPAPERS, wallpaperBg } from "./Wallpaper";
@@ -85,6 +86,7 @@ interface WallpaperPreviewCellProps {
 
 function WallpaperPreviewCell({ t, option, isSelected, onPress }: WallpaperPreviewCellProps) {
   const { t: translate } = useTranslation();
+  const isLarge = useLargeText();
   const name = translate(WALLPAPERS[option] ?? WALLPAPERS[0]);
   return (
     <Pressable
@@ -92,7 +94,7 @@ function WallpaperPreviewCell({ t, option, isSelected, onPress }: WallpaperPrevi
       aria-label={translate("wallpaper.option", { name })}
       aria-checked={isSelected}
       onPress={onPress}
-      style={({ pressed }) => [styles.cell, pressed && styles.pressed]}
+      style={({ pressed }) => [styles.cell, isLarge && styles.wide, pressed && styles.pressed]}
     >
       <View
         style={[
@@ -143,6 +145,7 @@ const styles = StyleSheet.create({
     paddingTop: 16,
   },
   cell: { width: "33.33%", gap: 6, paddingHorizontal: 6 },
+  wide: { width: "50%" }, // or names would be cut
   pressed: { opacity: 0.8 },
   tile: { aspectRatio: 0.7, alignItems: "center", justifyContent: "center", overflow: "hidden" },
   thick: { borderWidth: 2.5 },

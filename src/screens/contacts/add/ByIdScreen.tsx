@@ -7,6 +7,7 @@ import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useLargeText } from "@/components/useLargeText";
 import { useMounted } from "@/components/useMounted";
 import { useWriting } from "@/components/useWriting";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -29,6 +30,7 @@ interface ByIdScreenProps {
 export function ByIdScreen({ orvelId = "", onBack, onAdded }: ByIdScreenProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const isLarge = useLargeText();
   const mounted = useMounted();
   const typed = useWriting(orvelId);
   const nickname = useWriting();
@@ -97,7 +99,7 @@ export function ByIdScreen({ orvelId = "", onBack, onAdded }: ByIdScreenProps) {
         t={t}
         keyboard="name"
         label={translate("addContact.nicknameLabel")}
-        placeholder={translate("addContact.nicknamePlaceholder")}
+        placeholder={isLarge ? undefined : translate("addContact.nicknamePlaceholder")}
         {...nickname.field}
         onSubmit={addTyped}
         disabled={isAdding}

@@ -1,7 +1,8 @@
 import { useTranslation } from "react-i18next";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Button } from "@/components/Button";
+import { ButtonRow } from "@/components/ButtonRow";
 import { Card } from "@/components/Card";
 import { Page } from "@/components/Page";
 import { PrimaryButton } from "@/components/PrimaryButton";
@@ -37,7 +38,7 @@ export function LinkScreen({ onBack }: { onBack: () => void }) {
           {link}
         </AppText>
       </Card>
-      <View style={styles.buttons}>
+      <ButtonRow gap={10}>
         <Button
           t={t}
           label={translate(copied ? "addContact.copied" : "addContact.copyLink")}
@@ -56,13 +57,10 @@ export function LinkScreen({ onBack }: { onBack: () => void }) {
           onPress={share}
           style={styles.button}
         />
-      </View>
+      </ButtonRow>
       <WarningBox t={t} text={warnings.map((key) => translate(key)).join(" ")} />
     </Page>
   );
 }
 
-const styles = StyleSheet.create({
-  buttons: { flexDirection: "row", gap: 10 },
-  button: { flex: 1, paddingHorizontal: 12 },
-});
+const styles = StyleSheet.create({ button: { flexGrow: 1, paddingHorizontal: 12 } });

@@ -45,24 +45,24 @@ export function GroupChatHeader(props: GroupChatHeaderProps) {
         </>
       }
       avatar={<GroupAvatar t={t} group={group} size={36} />}
-    >
-      <View style={styles.texts}>
+      name={
         <AppText t={t} kind="strong" role="heading" aria-live="polite" numberOfLines={1}>
           {group.name}
         </AppText>
+      }
+      about={
         <View style={styles.line}>
           <Icon name="Lock" size={11} color={t.accent} />
           <AppText t={t} kind="caption" color={t.accent} numberOfLines={2} style={styles.about}>
             {`E2EE · ${members.toUpperCase()}`}
           </AppText>
         </View>
-      </View>
-    </ChatBar>
+      }
+    />
   );
 }
 
 const styles = StyleSheet.create({
-  texts: { flex: 1, gap: 1 },
   line: { flexDirection: "row", alignItems: "center", gap: 4 },
   about: { flexShrink: 1, fontSize: 11, letterSpacing: -0.2 }, // or small phones cut it
 });

@@ -1,4 +1,5 @@
-import { Pressable, StyleSheet, View } from "react-native";
+import { type Ref, type RefObject, useImperativeHandle, useLayoutEffect, useState } from "react";
+import { Pressable, ScrollView, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { TOUCH_SIZE } from "@/components/metrics";
@@ -8,14 +9,45 @@ import { useTheme } from "@/theme";
 import { mentionQuery, mentionsFor, withMention } from "./mentions";
 import { colorFromId } from "./sender";
 
-interface MentionListProps {
-  members: readonly string[];
+interface Written {
   text: string;
   onChange: (text: string) => void;
 }
 
-/** Over the field, while the text ends with the beginning of a member's name. */
-export function MentionList({ members, text, onChange }: MentionListProps) {
+export interface MentionListHandle {
+  follow: (written: Written | null) => void;
+}
+
+interface MentionListProps {
+  ref: Ref<MentionListHandle>;
+  members: readonly string[];
+}
+
+/**
+ * Over the field, while its text ends with the beginning of a member's name. Lies on the messages, and
+ * scrolls in what the field leaves of them.
+ */
+export function MentionList({ ref, members }: MentionListProps) {
+  const [written, follow] = useState<Written | null>(null);
+  useImperativeHandle(ref, () => ({ follow }), []);
+  return written ? <Names members={members} {...written} /> : null;
+}
+
+/** Stands with the field, and tells the list what is written there. */
+export function MentionSource({
+  list,
+  text,
+  onChange,
+}: Written & { list: RefObject<MentionListHandle | null> }) {
+  useLayoutEffect(() => {
+    const { current } = list;
+    current?.follow(mentionQuery(text) === null ? null : { text, onChange });
+    return () => current?.follow(null);
+  });
+  return null;
+}
+
+function Names({ members, text, onChange }: Written & Pick<MentionListProps, "members">) {
   const { t } = useTheme();
   const contacts = useContacts((s) => s.contacts);
   const ownId = useIdentity((s) => s.identity?.orvelId ?? null);
@@ -25,7 +57,10 @@ export function MentionList({ members, text, onChange }: MentionListProps) {
   const found = mentionsFor(query, members, ownId, contactOf);
   if (found.length === 0) return null;
   return (
-    <View style={[styles.list, { backgroundColor: t.surface, borderTopColor: t.divider }]}>
+    <ScrollView
+      keyboardShouldPersistTaps="handled"
+      style={[styles.list, { backgroundColor: t.surface, borderTopColor: t.divider }]}
+    >
       {found.map(({ orvelId, name, publicName, contact }) => (
         <Pressable
           key={orvelId}
@@ -46,12 +81,19 @@ export function MentionList({ members, text, onChange }: MentionListProps) {
           </AppText>
         </Pressable>
       ))}
-    </View>
+    </ScrollView>
   );
 }
 
 const styles = StyleSheet.create({
-  list: { borderTopWidth: 1 },
+  list: {
+    position: "absolute",
+    left: 0,
+    right: 0,
+    bottom: 0,
+    maxHeight: "100%",
+    borderTopWidth: 1,
+  },
   row: {
     flexDirection: "row",
     alignItems: "center",

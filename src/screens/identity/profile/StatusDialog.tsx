@@ -6,6 +6,7 @@ import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
+import { useLargeText } from "@/components/useLargeText";
 import { useWriting } from "@/components/useWriting";
 import { reasonOf } from "@/i18n/reasonOf";
 import { useIdentity } from "@/store/identity";
@@ -27,6 +28,7 @@ function Editor({ onClose }: { onClose: () => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const status = useWriting(useIdentity.getState().profileStatus);
+  const isLarge = useLargeText();
   const [isSaving, setSaving] = useState(false);
   const save = async () => {
     setSaving(true);
@@ -51,7 +53,7 @@ function Editor({ onClose }: { onClose: () => void }) {
           t={t}
           autoFocus
           aria-label={translate("profile.editStatus")}
-          placeholder={translate("profile.statusPlaceholder")}
+          placeholder={isLarge ? undefined : translate("profile.statusPlaceholder")}
           enterKeyHint="done"
           maxLength={STATUS_MAX_LEN}
           {...status.field}
