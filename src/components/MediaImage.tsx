@@ -1,3 +1,4 @@
+import { useContext } from "react";
 import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
@@ -11,6 +12,7 @@ import {
 } from "react-native";
 import { FONTS } from "@/theme";
 import { Icon } from "./Icon";
+import { HoldContext } from "./MessageButton";
 import { Picture } from "./Picture";
 import { useMedia } from "./useMedia";
 
@@ -25,8 +27,6 @@ interface MediaImageProps {
   /** As in `Picture`; so is the next. */
   isSharp?: boolean;
   onSize?: (width: number, height: number) => void;
-  /** For one that wasn't loaded: elsewhere a long press reaches what lies around it. */
-  onLongPress?: () => void;
 }
 
 const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri);
@@ -34,7 +34,8 @@ const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri
 /** A picture of a message. */
 export function MediaImage(props: MediaImageProps) {
   const { uri, ext = "jpg", style, accent, resizeMode = "cover" } = props;
-  const { isSharp, onSize, onLongPress } = props;
+  const { isSharp, onSize } = props;
+  const hold = useContext(HoldContext);
   const { t: translate } = useTranslation();
   const media = useMedia(isLocal(uri) ? null : uri, ext);
   const path = isLocal(uri) ? uri : media.path;
@@ -55,9 +56,9 @@ export function MediaImage(props: MediaImageProps) {
   if (media.state === "failed") {
     return (
       <Pressable
-        role={onLongPress ? undefined : "button"} // or it would be one within another
+        role={hold ? undefined : "button"} // or it would be one within another
         onPress={media.retry}
-        onLongPress={onLongPress}
+        onLongPress={hold}
         style={[style, styles.placeholder]}
       >
         <Icon name="Rotate" color={accent} />

@@ -1,14 +1,17 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { createIdentity } from "@/crypto/identity";
+import { bubbleKind } from "@/screens/chats/bubble/kind";
 import { sendPoll } from "@/screens/groups/polls/sendPoll";
 import { useContacts } from "@/store/contacts";
 import { useGroupCall } from "@/store/groupCall";
 import { useGroups } from "@/store/groups";
+import { useMessages } from "@/store/messages";
 import { addPerson, renderScreen } from "../../test/renderScreen";
-import { push, replace, useNavigation } from "./navigation";
+import { pop, push, replace, useNavigation } from "./navigation";
 import { Places } from "./Places";
 
+vi.mock("@/screens/chats/bubble/kind", { spy: true });
 vi.mock("@/screens/groups/polls/sendPoll", { spy: true });
 
 /** Presses what lies there on top. */
@@ -78,4 +81,25 @@ test("the end of a group's call closes its own page, and none that a link has op
   act(() => push({ name: "groupJoin", groupId: "group_2", groupName: "Tea", adminId: "Ben" }));
   act(() => useGroupCall.getState().reset());
   expect(names()).toEqual(["notifs", "groupJoin"]);
+});
+
+test("the messages of a chat are drawn once, whatever comes in or opens above them", async () => {
+  let open = () => {};
+  await renderScreen(async () => {
+    const contact = await addPerson("Ben");
+    const { orvelId: chatId } = contact;
+    const message = { id: "1", chatId, senderId: chatId, body: "hello", createdAt: 1 } as const;
+    await useMessages.getState().append({ ...message, direction: "in" });
+    await useMessages.getState().loadChat(chatId);
+    open = () => push({ name: "chat", contact });
+    return <Places isCovered={false} />;
+  });
+  const tab = screen.getByText("CHATS");
+  act(open);
+  await screen.findByLabelText(/^Ben: hello/);
+  vi.mocked(bubbleKind).mockClear();
+  await waitFor(() => expect(tab.checkVisibility()).toBe(false)); // the chat covers it all
+  act(() => push({ name: "blocked" }));
+  act(pop);
+  expect(bubbleKind).not.toHaveBeenCalled();
 });

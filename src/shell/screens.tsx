@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from "react";
+import { memo, type ReactNode, useEffect } from "react";
 import { registerProfileSwitchOverlay } from "@/components/profileSwitcher";
 import type { TabId } from "@/components/TabBar";
 import { placeCall } from "@/screens/calls/placeCall";
@@ -389,8 +389,14 @@ registerProfileSwitchOverlay(ProfileSwitchOverlay);
 /** For a button. */
 const opener = (route: ShellRoute) => (): void => push(route);
 
-export const TabScreen = ({ tab }: { tab: TabId }) => TABS[tab]();
+// Drawn anew when something in them changes, and not whenever a page opens or closes.
 
-export function RouteScreen<Name extends RouteName>({ route }: { route: RouteOf<Name> }) {
+export const TabScreen = memo(({ tab }: { tab: TabId }) => TABS[tab]());
+
+export const RouteScreen = memo(function RouteScreen<Name extends RouteName>({
+  route,
+}: {
+  route: RouteOf<Name>;
+}) {
   return SCREENS[route.name](route);
-}
+});

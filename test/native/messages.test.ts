@@ -80,12 +80,28 @@ test("a screen reader says what is written under a picture, and whose card it is
   expect(labels).toContainEqual(expect.stringMatching(/^Ann: 👤 Contact: Carla, \S+/));
 });
 
-test("a finger that rests on a link or on a part of a voice note opens the message's menu", async () => {
+test("a finger that rests on a link of a text in its own window opens neither the link nor a menu", async () => {
+  const openURL = vi.fn();
+  Object.assign(app.modules.IntentAndroid ?? {}, { openURL });
+  await receive({ body: `${"line\n".repeat(120)}https://a.example/end` });
+  await shows(app, "Show the whole text");
+  app.press("Show the whole text");
+  await shows(app, "https://a.example/end");
+  await settled();
+  await app.hold("https://a.example/end", HOLD_MS);
+  await settled();
+  expect(app.texts()).not.toContain("Reply");
+  expect(openURL).not.toHaveBeenCalled();
+  app.press("Close");
+  await vi.waitFor(() => expect(app.words()).not.toContain("Close"));
+});
+
+test("a finger that rests on a link or on a button in a message opens the message's menu", async () => {
   const openURL = vi.fn();
   Object.assign(app.modules.IntentAndroid ?? {}, { openURL });
   await receive({ body: "[audio:5s]", type: "audio", mediaUri: "file:///voice.m4a" });
   await shows(app, "00:05");
-  for (const part of ["https://a.example/x", "Play", "1×"]) {
+  for (const part of ["https://a.example/x", "ADD CONTACT", "Play", "1×"]) {
     await settled();
     await app.hold(part, HOLD_MS);
     await shows(app, "Reply");

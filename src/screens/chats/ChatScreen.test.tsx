@@ -19,6 +19,7 @@ import { DAY_MS } from "@/utils/durations";
 import { addPerson, otherKeyOf, Phone, renderScreen } from "../../../test/renderScreen";
 import { takesTap } from "../../../test/takesTap";
 import { ChatScreen } from "./ChatScreen";
+import { withContact } from "./chat/conversation";
 import { isForwardable } from "./chat/MessageActions";
 
 vi.mock("@/api/identityDirectory", { spy: true });
@@ -27,6 +28,7 @@ vi.mock("@/db/outbox", { spy: true });
 vi.mock("@/net/relayFetch", { spy: true });
 vi.mock("@/socket/controlMessages", { spy: true });
 vi.mock("@/socket/send", { spy: true });
+vi.mock("./chat/conversation", { spy: true });
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -118,6 +120,18 @@ test("a chat never says that it is empty before its messages are drawn", async (
   await screen.findByText("hello");
   drawn.disconnect();
   expect(saidEmpty).toBe(false);
+});
+
+test("a text that comes draws the messages anew, and not the page around them", async () => {
+  const chatId = await openChat(undefined, [{ body: "hello" }]);
+  await screen.findByText("hello");
+  await waitFor(() => expect(useMessages.getState().loadedChats[chatId]).toBe(true));
+  await act(async () => {}); // what the chat itself has begun
+  vi.mocked(withContact).mockClear();
+  const news = { id: "2", chatId, senderId: chatId, body: "and then?", createdAt: 2 } as const;
+  await act(() => useMessages.getState().append({ ...news, direction: "in" }));
+  await screen.findByText("and then?");
+  expect(withContact).not.toHaveBeenCalled();
 });
 
 test("the keyboard has the reminder's room, and the reminder comes back unless it was put off", async () => {

@@ -4,6 +4,7 @@ import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { MediaImage } from "@/components/MediaImage";
+import { HoldContext } from "@/components/MessageButton";
 import { VaultSticker } from "@/components/stickers/VaultSticker";
 import { useMounted } from "@/components/useMounted";
 import { parseBlobUri } from "@/crypto/media";
@@ -163,14 +164,15 @@ function Body({ t, body, onLongPress }: BodyProps) {
     );
   }
   return body ? (
-    <FormattedText
-      t={t}
-      body={body}
-      isPlain
-      selectable={!onLongPress}
-      onLongPress={onLongPress}
-      style={[styles.body, { color: t.text }]}
-    />
+    <HoldContext value={onLongPress}>
+      <FormattedText
+        t={t}
+        body={body}
+        isPlain
+        selectable={!onLongPress}
+        style={[styles.body, { color: t.text }]}
+      />
+    </HoldContext>
   ) : null;
 }
 

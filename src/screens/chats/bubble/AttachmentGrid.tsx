@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { MediaImage } from "@/components/MediaImage";
+import { MessageButton } from "@/components/MessageButton";
 import i18n from "@/i18n";
 import { FONTS, type ThemePalette } from "@/theme";
 import type { MessageAttachment } from "@/types/message";
@@ -30,13 +31,12 @@ interface AttachmentGridProps {
   onImagePress: (uri: string, index: number) => void;
   /** Completes when the file is open. */
   onFilePress: (attachment: MessageAttachment) => Promise<void>;
-  onLongPress: () => void;
   caption?: string;
 }
 
 /** Everything that came with one message: pictures as tiles, files as rows, the text last. */
 export function AttachmentGrid(props: AttachmentGridProps) {
-  const { t, attachments, isMe, onImagePress, onFilePress, onLongPress, caption } = props;
+  const { t, attachments, isMe, onImagePress, onFilePress, caption } = props;
   const { t: translate } = useTranslation();
   const visual = attachments.filter(isVisual);
   const files = attachments.filter(({ type }) => type === "file" || type === "audio");
@@ -57,7 +57,6 @@ export function AttachmentGrid(props: AttachmentGridProps) {
               isSingle={isSingle}
               hidden={index === MAX_TILES - 1 ? visual.length - MAX_TILES : 0}
               onPress={() => onImagePress(attachment.uri, index)}
-              onLongPress={onLongPress}
             />
           ))}
         </View>
@@ -70,20 +69,17 @@ export function AttachmentGrid(props: AttachmentGridProps) {
           t={t}
           ink={ink}
           onPress={() => onFilePress(attachment)}
-          onLongPress={onLongPress}
         />
       ))}
       {files.length > drawn ? (
-        <Pressable
-          role="button"
+        <MessageButton
           onPress={() => setDrawn(drawn + FILES_AT_ONCE)}
-          onLongPress={onLongPress}
           style={({ pressed }) => [styles.file, pressed && styles.filePressed]}
         >
           <AppText t={t} kind="strong" color={ink}>
             {`+${files.length - drawn}`}
           </AppText>
-        </Pressable>
+        </MessageButton>
       ) : null}
       {caption ? (
         <FormattedText
@@ -91,7 +87,6 @@ export function AttachmentGrid(props: AttachmentGridProps) {
           body={caption}
           isPlain
           onAccent={isMe}
-          onLongPress={onLongPress}
           style={[styles.caption, { color: ink }]}
         />
       ) : null}
@@ -107,16 +102,13 @@ interface TileProps {
   /** How many more there are than tiles. */
   hidden: number;
   onPress: () => void;
-  onLongPress: () => void;
 }
 
-function Tile({ t, attachment, label, isSingle, hidden, onPress, onLongPress }: TileProps) {
+function Tile({ t, attachment, label, isSingle, hidden, onPress }: TileProps) {
   return (
-    <Pressable
-      role="button"
+    <MessageButton
       aria-label={label}
       onPress={onPress}
-      onLongPress={onLongPress}
       style={({ pressed }) => [!isSingle && styles.tile, pressed && styles.pressed]}
     >
       {attachment.type === "video" ? (
@@ -133,7 +125,6 @@ function Tile({ t, attachment, label, isSingle, hidden, onPress, onLongPress }: 
         <MediaImage
           uri={attachment.uri}
           accent={t.accent}
-          onLongPress={onLongPress}
           style={[isSingle ? PICTURE : styles.tile, { backgroundColor: t.surface2 }]}
         />
       )}
@@ -144,7 +135,7 @@ function Tile({ t, attachment, label, isSingle, hidden, onPress, onLongPress }: 
           </AppText>
         </View>
       ) : null}
-    </Pressable>
+    </MessageButton>
   );
 }
 
@@ -153,21 +144,18 @@ interface FileRowProps {
   ink: string;
   attachment: MessageAttachment;
   onPress: () => Promise<void>;
-  onLongPress: () => void;
 }
 
-function FileRow({ t, ink, attachment, onPress, onLongPress }: FileRowProps) {
+function FileRow({ t, ink, attachment, onPress }: FileRowProps) {
   const [isOpening, open] = useFileOpening(onPress);
   const isAudio = attachment.type === "audio";
   const name = nameOf(attachment);
   const extension = name.includes(".") ? name.slice(name.lastIndexOf(".") + 1).toUpperCase() : "";
   return (
-    <Pressable
-      role="button"
+    <MessageButton
       aria-label={name}
       aria-busy={isOpening}
       onPress={open}
-      onLongPress={onLongPress}
       style={({ pressed }) => [styles.file, pressed && styles.filePressed]}
     >
       {isOpening ? (
@@ -185,7 +173,7 @@ function FileRow({ t, ink, attachment, onPress, onLongPress }: FileRowProps) {
           </AppText>
         ) : null}
       </View>
-    </Pressable>
+    </MessageButton>
   );
 }
 

@@ -2,13 +2,13 @@ import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import {
   type AccessibilityActionEvent,
-  Pressable,
   type StyleProp,
   StyleSheet,
   View,
   type ViewStyle,
 } from "react-native";
 import Svg, { Path } from "react-native-svg";
+import { MessageButton } from "@/components/MessageButton";
 import type { ThemePalette } from "@/theme";
 
 const BARS = 30;
@@ -23,8 +23,6 @@ interface AudioWaveformProps {
   width: number;
   maxBarHeight?: number;
   onSeek?: (positionMs: number) => void;
-  /** Of the bubble that it stands in. */
-  onLongPress?: () => void;
   t: ThemePalette;
   style?: StyleProp<ViewStyle>;
   isMe?: boolean;
@@ -38,7 +36,7 @@ export function barHeight(durMs: number, bar: number): number {
 
 /** One drawing: as views, the bars of a few notes would slow down the chat. */
 export function AudioWaveform(props: AudioWaveformProps) {
-  const { durMs, posMs, width, maxBarHeight = 28, onSeek, onLongPress, t, style } = props;
+  const { durMs, posMs, width, maxBarHeight = 28, onSeek, t, style } = props;
   const { t: translate } = useTranslation();
   const progress = durMs > 0 ? Math.min(1, posMs / durMs) : 0;
   const played = Math.round(progress * BARS);
@@ -69,7 +67,7 @@ export function AudioWaveform(props: AudioWaveformProps) {
     if (x !== null) seekTo(Math.floor((x / drawnWidth.current) * BARS));
   };
   return (
-    <Pressable
+    <MessageButton
       role="slider"
       accessible={canSeek && posMs > 0} // a screen reader would stop at each note for nothing
       tabIndex={-1} // and so would a keyboard
@@ -89,7 +87,6 @@ export function AudioWaveform(props: AudioWaveformProps) {
         touchedX.current = nativeEvent.locationX;
       }}
       onPress={seekToTouch}
-      onLongPress={onLongPress}
       style={[styles.all, { width, height: maxBarHeight }, style]}
     >
       <View aria-hidden style={styles.drawing}>
@@ -103,7 +100,7 @@ export function AudioWaveform(props: AudioWaveformProps) {
           {draw(bars.slice(played), rest)}
         </Svg>
       </View>
-    </Pressable>
+    </MessageButton>
   );
 }
 

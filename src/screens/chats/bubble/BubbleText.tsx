@@ -8,13 +8,12 @@ interface BubbleTextProps {
   style?: StyleProp<TextStyle>;
 }
 
-/** What is written in a bubble, in its ink. A finger that rests on a link opens the bubble's menu. */
+/** What is written in a bubble, in its ink. */
 export const BubbleText = ({ context, body, style }: BubbleTextProps) => (
   <FormattedText
     t={context.t}
     body={body}
     onAccent={context.me}
-    onLongPress={context.onLongPress}
     style={[style, { color: inkOf(context) }]}
   />
 );

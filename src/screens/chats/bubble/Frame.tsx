@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { longPress, unlessTouched } from "@/components/longPress";
+import { HoldContext } from "@/components/MessageButton";
 import type { ThemePalette } from "@/theme";
 import type { Message } from "@/types/message";
 import { timeOfDay } from "./dayLabel";
@@ -49,7 +50,7 @@ export function Frame(props: FrameProps) {
   const { context, children, onPress, label, isBare = false, style } = props;
   const { t, ground, m, me, sendState, onLongPress } = context;
   const { t: translate } = useTranslation();
-  const spoken = useSpokenMessage(m, label);
+  const spoken = useSpokenMessage(m, translate, label);
   const isDimmed = (props.isDimmed ?? true) && sendState !== null;
   return (
     <View testID="message" style={[styles.column, me && styles.own]}>
@@ -67,13 +68,14 @@ export function Frame(props: FrameProps) {
           style,
         ]}
       >
-        {children}
+        <HoldContext value={onLongPress}>{children}</HoldContext>
       </Pressable>
       {props.hasReactions === false ? null : (
         <ReactionPills t={t} reactions={m.reactions} me={me} />
       )}
       <TimestampRow
         t={ground}
+        translate={translate}
         chatId={m.chatId}
         sendState={sendState}
         time={timeOfDay(m.createdAt)}

@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Linking, Pressable, StyleSheet, View } from "react-native";
+import { Linking, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { MessageButton } from "@/components/MessageButton";
 import { TorImage } from "@/components/TorImage";
 import { useContacts } from "@/store/contacts";
 import { usePreferences } from "@/store/preferences";
@@ -13,8 +14,6 @@ interface LinkPreviewProps {
   /** Who has sent it, also in a group; of an own one, to whom. */
   peerId: string;
   t: ThemePalette;
-  /** Of its message. */
-  onLongPress: () => void;
 }
 
 /**
@@ -22,7 +21,7 @@ interface LinkPreviewProps {
  * whoever has sent the link, and would know that the chat has been opened: who sends them no read receipts
  * is asked first.
  */
-export function LinkPreview({ url, peerId, t, onLongPress }: LinkPreviewProps) {
+export function LinkPreview({ url, peerId, t }: LinkPreviewProps) {
   const isBlocked = useContacts((s) => s.get(peerId)?.blocked === true);
   const tellsReading = usePreferences((s) => s.readReceipts) && !isBlocked;
   const [askedFor, setAskedFor] = useState("");
@@ -43,16 +42,10 @@ export function LinkPreview({ url, peerId, t, onLongPress }: LinkPreviewProps) {
     };
   }, [url, known, mayFetch]);
   const data = known === undefined && fetched?.url === url ? fetched.data : known;
-  if (data) return <Card url={url} t={t} data={data} onLongPress={onLongPress} />;
+  if (data) return <Card url={url} t={t} data={data} />;
   if (tellsReading || (data === null && !isAskedFor)) return null;
   return (
-    <Offer
-      t={t}
-      isAskedFor={isAskedFor}
-      isOver={data === null}
-      onPress={() => setAskedFor(url)}
-      onLongPress={onLongPress}
-    />
+    <Offer t={t} isAskedFor={isAskedFor} isOver={data === null} onPress={() => setAskedFor(url)} />
   );
 }
 
@@ -62,25 +55,22 @@ interface OfferProps {
   /** There is nothing to show. */
   isOver: boolean;
   onPress: () => void;
-  onLongPress: () => void;
 }
 
-function Offer({ t, isAskedFor, isOver, onPress, onLongPress }: OfferProps) {
+function Offer({ t, isAskedFor, isOver, onPress }: OfferProps) {
   const { t: translate } = useTranslation();
   const label = isOver ? "chat.previewNone" : isAskedFor ? "common.loading" : "chat.previewShow";
   return (
-    <Pressable
-      role="button"
+    <MessageButton
       accessibilityHint={isAskedFor ? undefined : translate("chat.previewShowHint")}
       disabled={isAskedFor}
       onPress={onPress}
-      onLongPress={onLongPress}
       style={[styles.card, styles.offer, { backgroundColor: t.surface, borderLeftColor: t.accent }]}
     >
       <AppText t={t} kind="caption" color={isAskedFor ? undefined : t.accent}>
         {translate(label)}
       </AppText>
-    </Pressable>
+    </MessageButton>
   );
 }
 
@@ -88,18 +78,16 @@ interface CardProps {
   url: string;
   t: ThemePalette;
   data: LinkPreviewData;
-  onLongPress: () => void;
 }
 
-function Card({ url, t, data: { title, description, image }, onLongPress }: CardProps) {
+function Card({ url, t, data: { title, description, image } }: CardProps) {
   const { t: translate } = useTranslation();
   const [showsImage, setShowsImage] = useState(false);
   return (
-    <Pressable
+    <MessageButton
       role="link"
       aria-label={title ?? url}
       onPress={() => void Linking.openURL(url).catch(() => {})}
-      onLongPress={onLongPress}
       style={[styles.card, { backgroundColor: t.surface, borderLeftColor: t.accent }]}
     >
       <View style={styles.texts}>
@@ -126,19 +114,17 @@ function Card({ url, t, data: { title, description, image }, onLongPress }: Card
         />
       ) : null}
       {image && !showsImage ? (
-        <Pressable
-          role="button"
+        <MessageButton
           accessibilityHint={translate("chat.previewImageHint")}
           onPress={() => setShowsImage(true)}
-          onLongPress={onLongPress}
           style={[styles.image, styles.ask, { backgroundColor: t.surface2 }]}
         >
           <AppText t={t} kind="caption" numberOfLines={2} style={styles.centred}>
             {translate("chat.previewShowImage")}
           </AppText>
-        </Pressable>
+        </MessageButton>
       ) : null}
-    </Pressable>
+    </MessageButton>
   );
 }
 

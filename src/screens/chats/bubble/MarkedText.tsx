@@ -1,5 +1,6 @@
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, useContext, useMemo } from "react";
 import { Linking, type StyleProp, StyleSheet, Text, type TextStyle } from "react-native";
+import { HoldContext } from "@/components/MessageButton";
 import { universalToScheme } from "@/net/inviteLinks";
 import { FONTS, type ThemePalette } from "@/theme";
 import { type FormatSegment, parseMarkup } from "./markup";
@@ -13,8 +14,6 @@ export interface MarkedTextProps {
   isPlain?: boolean;
   /** On an own bubble, where links have the colour of the text. */
   onAccent?: boolean;
-  /** Of the bubble that the text stands in: its links take the touch. Elsewhere, to hold one does nothing. */
-  onLongPress?: () => void;
   /** What follows the text. */
   children?: ReactNode;
 }
@@ -27,7 +26,6 @@ export function MarkedText({
   selectable,
   isPlain = false,
   onAccent = false,
-  onLongPress = ignore,
   children,
 }: MarkedTextProps) {
   const segments = useMemo(
@@ -35,6 +33,7 @@ export function MarkedText({
     [body, isPlain],
   );
   const ink = onAccent ? undefined : { color: t.accent };
+  const hold = useLinkHold();
   return (
     <Text selectable={selectable} style={style}>
       {segments.map((segment, place) => {
@@ -47,7 +46,7 @@ export function MarkedText({
               role="link"
               aria-label={segment.href}
               onPress={() => openLink(segment.href)}
-              onLongPress={onLongPress}
+              onLongPress={hold}
               style={[styles.url, ink]}
             >
               {segment.text}
@@ -70,8 +69,10 @@ export function MarkedText({
   );
 }
 
-/** A link without a long press would open in the end. */
-export const ignore = (): void => {};
+/** For a link, which takes the touch: without a long press it would open in the end. */
+export const useLinkHold = (): (() => void) => useContext(HoldContext) ?? ignore;
+
+const ignore = (): void => {};
 
 const openLink = (href: string): void =>
   void Linking.openURL(universalToScheme(href) ?? href).catch(() => {});

@@ -23,6 +23,7 @@ const TICKS: Partial<Record<DeliveryStatus, { icon: IconName; key: string }>> = 
 
 interface TimestampRowProps {
   t: ThemePalette;
+  translate: (key: string) => string;
   chatId: string;
   sendState: SendState | null;
   time: string;
@@ -35,8 +36,7 @@ interface TimestampRowProps {
 
 /** Under a message: its star, its time, and how far an own one has come. */
 export function TimestampRow(props: TimestampRowProps) {
-  const { t, chatId, sendState, time, starred, deliveryStatus, onFailed } = props;
-  const { t: translate } = useTranslation();
+  const { t, translate, chatId, sendState, time, starred, deliveryStatus, onFailed } = props;
   const state = sendState && STATES[sendState];
   const ticks = !state && deliveryStatus && TICKS[deliveryStatus];
   const ink = sendState === "failed" ? t.danger : t.warn;

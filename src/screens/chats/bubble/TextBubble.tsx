@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet } from "react-native";
+import { StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
+import { MessageButton } from "@/components/MessageButton";
 import { FONTS } from "@/theme";
 import type { Message } from "@/types/message";
 import { BubbleText } from "./BubbleText";
@@ -22,7 +23,7 @@ interface TextBubbleProps {
 }
 
 export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBubbleProps) {
-  const { t, m, onLongPress } = context;
+  const { t, m } = context;
   const link = mayPreview ? linkToPreview(m.body.slice(0, MAX_SEARCHED_LENGTH)) : null;
   return (
     <Frame context={context} style={styles.text}>
@@ -30,9 +31,7 @@ export function TextBubble({ context, quoted, onQuotePress, mayPreview }: TextBu
         <Quote context={context} quoted={quoted} onPress={() => onQuotePress(quoted)} />
       ) : null}
       <BubbleText context={context} body={m.body} style={styles.body} />
-      {link ? (
-        <LinkPreview url={link} peerId={m.senderId ?? m.chatId} t={t} onLongPress={onLongPress} />
-      ) : null}
+      {link ? <LinkPreview url={link} peerId={m.senderId ?? m.chatId} t={t} /> : null}
     </Frame>
   );
 }
@@ -44,21 +43,19 @@ interface QuoteProps {
 }
 
 function Quote({ context, quoted, onPress }: QuoteProps) {
-  const { t, me, onLongPress } = context;
+  const { t, me } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const isPicture = bubbleKind(quoted).kind === "image";
   return (
-    <Pressable
-      role="button"
+    <MessageButton
       onPress={onPress}
-      onLongPress={onLongPress}
       style={[styles.quote, { borderLeftColor: me ? ink : t.accent }]}
     >
       <AppText t={t} kind="caption" color={ink} numberOfLines={2}>
         {isPicture ? pictureName(translate) : quotedText(quoted, translate)}
       </AppText>
-    </Pressable>
+    </MessageButton>
   );
 }
 

@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { useIsInSight } from "@/components/inSight";
+import { MessageButton } from "@/components/MessageButton";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { type MediaState, useMedia } from "@/components/useMedia";
 import { VideoPlayer } from "@/components/VideoPlayer";
@@ -36,7 +37,7 @@ interface VideoBubbleProps {
 
 /** The film is opened once somebody looks at it, and has a player only as long. */
 export function VideoBubble({ context, onImagePress }: VideoBubbleProps) {
-  const { t, m, onLongPress } = context;
+  const { t, m } = context;
   const { id, mediaUri } = m;
   const isInSight = useIsInSight(id);
   const [wasSeen, setWasSeen] = useState(false);
@@ -61,12 +62,10 @@ export function VideoBubble({ context, onImagePress }: VideoBubbleProps) {
         <Placeholder t={t} state={state} />
       )}
       {m.body ? <BubbleText context={context} body={m.body} style={styles.caption} /> : null}
-      <Pressable
-        role="button"
+      <MessageButton
         aria-label={translate("player.fullScreen")}
         disabled={!path}
         onPress={() => mediaUri && onImagePress(id, [mediaUri], 0)}
-        onLongPress={onLongPress}
         style={styles.footer}
       >
         <Icon name="Video" size={12} color={ink} />
@@ -74,7 +73,7 @@ export function VideoBubble({ context, onImagePress }: VideoBubbleProps) {
           {`${translate("attachSheet.video")} · E2EE`}
         </AppText>
         {path ? <Icon name="Maximize" size={18} color={ink} /> : null}
-      </Pressable>
+      </MessageButton>
     </Frame>
   );
 }

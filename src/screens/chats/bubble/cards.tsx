@@ -1,10 +1,11 @@
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Linking, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Linking, StyleSheet, View } from "react-native";
 import Svg, { Line, LinearGradient, Path, Rect, Stop } from "react-native-svg";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { MessageButton } from "@/components/MessageButton";
 import { alertAfterWait } from "@/components/themedAlert";
 import { MAP_SEARCH_URL } from "@/config";
 import { callKey, isUnanswered } from "@/notifications/callKey";
@@ -135,7 +136,7 @@ const shortId = (id: string): string =>
   id.length > 20 ? `${id.slice(0, 10)}…${id.slice(-6)}` : id;
 
 export function ContactCard({ context, card }: { context: BubbleContext; card: Of<"contact"> }) {
-  const { t, onLongPress } = context;
+  const { t } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const { name, id } = card;
@@ -168,13 +169,11 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
           </AppText>
         </View>
       </View>
-      <Pressable
-        role="button"
+      <MessageButton
         aria-label={translate("chat.addContact")}
         aria-busy={isAdding}
         disabled={isAdding}
         onPress={() => void add()}
-        onLongPress={onLongPress}
         style={[styles.action, { borderTopColor: t.border }]}
       >
         {isAdding ? (
@@ -184,7 +183,7 @@ export function ContactCard({ context, card }: { context: BubbleContext; card: O
             {translate("chat.addContact")}
           </AppText>
         )}
-      </Pressable>
+      </MessageButton>
     </Frame>
   );
 }

@@ -22,7 +22,7 @@ interface PictureBubbleProps {
 }
 
 export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps) {
-  const { t, m, onLongPress } = context;
+  const { t, m } = context;
   const { t: translate } = useTranslation();
   return (
     <Frame
@@ -34,7 +34,6 @@ export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps
       <MediaImage
         uri={uri}
         accent={t.accent}
-        onLongPress={onLongPress}
         style={[styles.image, { backgroundColor: t.surface2 }]}
       />
       <Caption context={context} />
@@ -54,7 +53,7 @@ interface AttachmentsBubbleProps {
 }
 
 export function AttachmentsBubble({ context, attachments, onImagePress }: AttachmentsBubbleProps) {
-  const { t, m, me, onLongPress } = context;
+  const { t, m, me } = context;
   const { t: translate } = useTranslation();
   const uris = attachments.filter(isVisual).map(({ uri }) => uri);
   return (
@@ -66,7 +65,6 @@ export function AttachmentsBubble({ context, attachments, onImagePress }: Attach
         caption={captionOf(m)}
         onImagePress={(_, index) => onImagePress(m.id, uris, index)}
         onFilePress={(attachment) => openAttachment(attachment.uri, nameOf(attachment), me)}
-        onLongPress={onLongPress}
       />
     </Frame>
   );

@@ -1,4 +1,3 @@
-import { useTranslation } from "react-i18next";
 import { groupPreviewLabel } from "@/notifications/previewLabel";
 import { shownText } from "@/screens/groups/chat/sender";
 import { captionOf } from "@/socket/bodyMarkers";
@@ -44,8 +43,7 @@ function authorOf({ senderId, chatId }: Message): string {
 }
 
 /** Of a bubble. `label`: what it is, in place of its words. */
-export function useSpokenMessage(message: Message, label?: string): string {
-  const { t: translate } = useTranslation();
+export function useSpokenMessage(message: Message, translate: Translate, label?: string): string {
   const isOwn = message.direction === "out";
   const name = useContacts(() => (isOwn ? "" : authorOf(message)));
   const author = isOwn ? translate("home.you") : `${name}: `;

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { MessageButton } from "@/components/MessageButton";
 import { useMessages } from "@/store/messages";
 import { formatMs } from "@/utils/formatMs";
 import { AudioWaveform } from "./AudioWaveform";
@@ -14,7 +15,7 @@ import { secondsOf } from "./voiceNoteLength";
 const PLAYBACK_RATES: readonly number[] = [1, 1.5, 2, 0.5];
 
 export function AudioBubble({ context }: { context: BubbleContext }) {
-  const { t, m, me, onLongPress } = context;
+  const { t, m, me } = context;
   const { t: translate } = useTranslation();
   const ink = inkOf(context);
   const durationS = secondsOf(m);
@@ -29,11 +30,9 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
   return (
     <Frame context={context}>
       <View style={styles.note}>
-        <Pressable
-          role="button"
+        <MessageButton
           aria-label={translate(isPlaying ? "player.stop" : "player.play")}
           onPress={() => (isPlaying ? stop() : void play(rate))}
-          onLongPress={onLongPress}
           style={[styles.play, { backgroundColor: `${ink}22` }]}
         >
           {isFetching ? (
@@ -41,7 +40,7 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
           ) : (
             <Icon name={isPlaying ? "Pause" : "Play"} size={18} color={ink} />
           )}
-        </Pressable>
+        </MessageButton>
         <View style={styles.middle}>
           <AudioWaveform
             t={t}
@@ -51,24 +50,21 @@ export function AudioBubble({ context }: { context: BubbleContext }) {
             maxBarHeight={24}
             isMe={me}
             onSeek={seek}
-            onLongPress={onLongPress}
           />
           <AppText t={t} kind="mono" color={ink} style={styles.time}>
             {formatMs(isPlaying ? posMs : durationS * 1000)}
           </AppText>
         </View>
-        <Pressable
-          role="button"
+        <MessageButton
           aria-label={translate("player.speed", { rate })}
           onPress={changeRate}
-          onLongPress={onLongPress}
           style={styles.rate}
         >
           <AppText t={t} kind="mono" color={ink} style={styles.time}>
             {`${rate}×`}
           </AppText>
           <Icon name="Mic" size={12} color={ink} />
-        </Pressable>
+        </MessageButton>
       </View>
     </Frame>
   );

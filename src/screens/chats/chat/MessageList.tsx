@@ -25,7 +25,7 @@ import { Bubble, type BubbleProps } from "../bubble/Bubble";
 import type { OnImagePress } from "../bubble/pictures";
 import { PageScroll } from "./PageScroll";
 import { type ChatRow, rowsOf } from "./rows";
-import { SwipeableMessage } from "./SwipeableMessage";
+import { SwipeableMessage, SwipeableMessages } from "./SwipeableMessage";
 import { useChatMessages } from "./useChatMessages";
 import type { ChatSearch } from "./useChatSearch";
 import { useDayLabel } from "./useDayLabel";
@@ -54,8 +54,14 @@ interface MessageListProps {
   onImagePress: OnImagePress;
 }
 
+export const MessageList = (props: MessageListProps) => (
+  <SwipeableMessages disabled={!props.onReply}>
+    <LatestMessages {...props} />
+  </SwipeableMessages>
+);
+
 /** New messages are drawn in the pauses of what the user does, however many come. */
-export function MessageList(props: MessageListProps) {
+function LatestMessages(props: MessageListProps) {
   const messages = useDeferredValue(useMessages(messagesOf(props.chatId)));
   const { sight, follow } = useSight();
   return (

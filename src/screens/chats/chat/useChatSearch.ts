@@ -70,21 +70,25 @@ export function useChatSearch(chatId: string): ChatSearch {
     setText("");
     setFound(null);
   }, []);
-  return {
-    isOpen,
-    text,
-    foundText: found?.text ?? "",
-    matches: isOn ? matches : null,
-    isSearching: isOn && found?.text !== text,
-    current: Math.max(0, Math.min(current, last)),
-    open: () => setOpen(true),
-    end,
-    setText(next) {
-      setText(next);
-      if (next.trim() === "") setFound(null);
-    },
-    move: (step) => setCurrent((at) => Math.min(last, Math.max(0, at + step))),
-  };
+  // The same while nothing in it changes: the chat's messages are drawn anew with it.
+  return useMemo(
+    () => ({
+      isOpen,
+      text,
+      foundText: found?.text ?? "",
+      matches: isOn ? matches : null,
+      isSearching: isOn && found?.text !== text,
+      current: Math.max(0, Math.min(current, last)),
+      open: () => setOpen(true),
+      end,
+      setText(next) {
+        setText(next);
+        if (next.trim() === "") setFound(null);
+      },
+      move: (step) => setCurrent((at) => Math.min(last, Math.max(0, at + step))),
+    }),
+    [isOpen, text, found, matches, isOn, current, last, end],
+  );
 }
 
 /** Of what arrives after a search, only that is looked at. */
@@ -93,7 +97,7 @@ function useNewMatches(
   found: Found | null,
   setFound: (change: (found: Found | null) => Found | null) => void,
 ): void {
-  const newest = useMessages((s) => s.previews[chatId]);
+  const newest = useMessages((s) => (found ? s.previews[chatId] : undefined)); // else it is no matter
   const isLooking = useRef(false);
   useEffect(() => {
     const { text, upTo } = found ?? {};

@@ -1,8 +1,9 @@
 import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet } from "react-native";
+import { StyleSheet } from "react-native";
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from "react-native-reanimated";
 import { AppText } from "@/components/AppText";
+import { MessageButton } from "@/components/MessageButton";
 import { type BubbleContext, Frame, inkOf } from "@/screens/chats/bubble/Frame";
 import type { PollTally } from "@/store/polls";
 import type { Poll } from "../polls/pollText";
@@ -40,14 +41,13 @@ export function PollCard({ context, poll, tally, onVote }: PollCardProps) {
         const count = counts[place] ?? 0;
         const isOwn = tally?.myVote === place;
         return (
-          <Pressable
+          <MessageButton
             // biome-ignore lint/suspicious/noArrayIndexKey: votes name an option by its place
             key={place}
             role="radio"
             aria-checked={isOwn}
             aria-label={`${option}, ${count}`}
             onPress={() => vote(place)}
-            onLongPress={context.onLongPress}
             style={[styles.option, { borderColor: isOwn ? ink : `${ink}40` }]}
           >
             <AnimatedPollBar
@@ -62,7 +62,7 @@ export function PollCard({ context, poll, tally, onVote }: PollCardProps) {
             <AppText t={t} kind="caption" color={ink}>
               {count}
             </AppText>
-          </Pressable>
+          </MessageButton>
         );
       })}
       <AppText t={t} kind="caption" color={ink}>
