@@ -152,3 +152,56 @@ test("an old list from somebody removed since holds until the owner has met anot
   await anna.scan(ben);
   await hears([anna], groupId, dora.orvelId, false);
 });
+
+/** Ben and Dora are admins. Ben's phone tells single others that it has added Carla. */
+async function startAddition(farName?: string) {
+  const relays = await startRelays();
+  const start = (name: string) =>
+    startPhone({ relays, name, home: name === farName ? relays.selfHosted : undefined });
+  const phones = await Promise.all(["Anna", "Ben", "Carla", "Dora"].map(start));
+  const [anna, ben, carla, dora] = phones as [Phone, Phone, Phone, Phone];
+  for (const phone of [ben, carla, dora]) await anna.scan(phone);
+  for (const phone of [carla, dora]) await ben.scan(phone);
+  const groupId = await anna.app.makeGroup("Friends", [ben.orvelId, dora.orvelId]);
+  for (const { orvelId } of [ben, dora]) {
+    await anna.app.groups.setMemberRole(groupId, orvelId, "admin");
+  }
+  for (const { app } of [ben, dora]) {
+    await until(async () => (await app.db.getGroup(groupId))?.admins?.length === 2);
+  }
+  const members = [...(await membersAt(ben, groupId)), carla.orvelId];
+  const people = Object.fromEntries(members.map((id) => [id, 1]));
+  const change = { members, counts: { people, info: 0 } };
+  const addition = await ben.app.groupPayloadOf(groupId, { body: "[group:meta]" }, change);
+  const tell = async (phone: Phone) => {
+    await ben.app.sendPayload(phone.orvelId, addition);
+    await hears([phone], groupId, carla.orvelId, true);
+  };
+  return { anna, carla, dora, groupId, tell };
+}
+
+test.each([
+  ["the admin", "Dora"],
+  ["the removed one", "Carla"],
+])(
+  "whom an admin removes hears it from the owner, with %s on another relay",
+  async (_, farName) => {
+    const { carla, dora, groupId, tell } = await startAddition(farName);
+    await tell(carla);
+    await tell(dora);
+    await dora.app.groups.removeMember(groupId, carla.orvelId);
+    await hears([carla], groupId, carla.orvelId, false);
+  },
+);
+
+test("who hears of their removal before they hear of the group hears it again from the owner", async () => {
+  const { anna, carla, dora, groupId, tell } = await startAddition();
+  await anna.cut();
+  await tell(dora);
+  await carla.app.overhear();
+  await dora.app.groups.removeMember(groupId, carla.orvelId);
+  await until(() => carla.app.overheard(groupId));
+  await tell(carla);
+  await anna.restore();
+  await hears([carla], groupId, carla.orvelId, false);
+});

@@ -51,21 +51,22 @@ function ghost(number: number): string {
   return `GH${ALPHABET[Math.floor(number / ALPHABET.length)]}-000${letter}-0000`;
 }
 
-/** A backup doesn't say how contacts on the official relay are reached from another one. */
-const ON_OTHER_RELAY = "Second admin";
-
-const homeOf = (name: string, relays: Relays, isOnOne: boolean): Relay | undefined =>
-  name === ON_OTHER_RELAY && !isOnOne ? relays.selfHosted : undefined;
+/** With trouble no guest: a backup doesn't say how contacts on the official relay are reached from there. */
+function nameOnOtherRelay(seed: number, hasTrouble: boolean): string | undefined {
+  return hasTrouble ? "Second admin" : [undefined, "Gus", "Second admin"][seed % 3];
+}
 
 async function startGroup(
   relays: Relays,
   ghosts: readonly string[],
   hasTrouble: boolean,
-  isOnOne: boolean,
+  farName: string | undefined,
 ) {
   const names = [...NAMES, ...MEMBERS, ...GUESTS, ...(hasTrouble ? [LIAR] : [])];
+  const homeOf = (name: string): Relay | undefined =>
+    name === farName ? relays.selfHosted : undefined;
   const phones = await Promise.all(
-    names.map((name) => startPhone({ relays, name, home: homeOf(name, relays, isOnOne) })),
+    names.map((name) => startPhone({ relays, name, home: homeOf(name) })),
   );
   const [owner, admin, second, moderator, ...others] = phones as [
     ...[Phone, Phone, Phone, Phone],
@@ -73,6 +74,7 @@ async function startGroup(
   ];
   const rest = [admin, second, moderator, ...others];
   for (const phone of rest) await owner.scan(phone);
+  await admin.scan(second);
   const liar = hasTrouble ? phones.at(-1) : undefined;
   for (const phone of phones) if (liar && phone !== liar) await liar.scan(phone);
   const members = [...rest.map(({ orvelId }) => orvelId), ...ghosts];
@@ -117,12 +119,8 @@ test.each(seeds)(
     const hasTrouble = seed % 4 >= 2;
     const isLarge = seed % 4 === 1 || seed % 16 === 2;
     const ghosts = Array.from({ length: isLarge ? MORE_MEMBERS : 0 }, (_, i) => ghost(i));
-    const { names, phones, groupId } = await startGroup(
-      relays,
-      ghosts,
-      hasTrouble,
-      !hasTrouble && seed % 3 === 0,
-    );
+    const farName = nameOnOtherRelay(seed, hasTrouble);
+    const { names, phones, groupId } = await startGroup(relays, ghosts, hasTrouble, farName);
     const phoneOf = (name: string) => phones[names.indexOf(name)] as Phone;
     const guestIds = GUESTS.map((name) => phoneOf(name).orvelId);
     const backups = new Map<string, BackupEnvelope>();
@@ -175,6 +173,31 @@ test.each(seeds)(
       await (isIn ? removeMember : addMember)(groupId, orvelId);
     }
 
+    /** One admin removes whom the other has just added, and the owner hears of that first. */
+    async function undoWithoutOwner(): Promise<void> {
+      const [owner, admin, second] = [phoneOf("Owner"), phoneOf("Admin"), phoneOf("Second admin")];
+      const guest = phoneOf(pick(GUESTS));
+      /** Not for long: they may have other news, or none. */
+      const hears = async (phone: Phone, isIn: boolean) => {
+        for (let i = 0; i < 50; i++) {
+          if ((await membersAt(phone)).includes(guest.orvelId) === isIn) return;
+          await pause(100);
+        }
+      };
+      for (const phone of [owner, admin, second]) await phone.restore();
+      await owner.app.groups.removeMember(groupId, guest.orvelId);
+      await hears(admin, false);
+      await owner.cut();
+      relays.official.spoil("envelope:mb", { dropped: true, times: 99 }); // all that goes to the owner
+      await admin.app.groups.addMember(groupId, guest.orvelId);
+      await hears(second, true);
+      if (random() < 0.7) await hears(guest, true); // else that comes after the removal
+      await admin.cut();
+      relays.official.spoil("envelope:mb", {});
+      await second.app.groups.removeMember(groupId, guest.orvelId);
+      await owner.restore();
+    }
+
     const changeRole = () => {
       const { orvelId } = phoneOf("Ben");
       return phoneOf("Owner").app.groups.setMemberRole(
@@ -186,6 +209,15 @@ test.each(seeds)(
 
     const dismiss = () =>
       phoneOf("Owner").app.groups.setMemberRole(groupId, phoneOf(LIAR).orvelId, "member");
+
+    /** While all members may change name and picture, what one has told single phones lasts until they are out. */
+    async function endLies(): Promise<void> {
+      const { db, groups } = phoneOf("Owner").app;
+      const { permissions } = (await db.getGroup(groupId)) ?? {};
+      if (permissions?.whoCanEditInfo !== "everyone") await dismiss();
+      else await groups.removeMember(groupId, phoneOf(LIAR).orvelId);
+      await groups.removeMember(groupId, phoneOf(PLAIN_LIAR).orvelId);
+    }
 
     const turnSwitch = () =>
       phoneOf("Owner").app.groups.setGroupPermission(groupId, {
@@ -239,7 +271,7 @@ test.each(seeds)(
     async function loseAndRestore(name: string): Promise<void> {
       const backup = backups.get(name);
       const hasToTell = async () => (await phoneOf(name).app.db.countOutboxJobs()) > 0;
-      if (backup && name !== ON_OTHER_RELAY && !(await hasToTell())) await restore(name, backup);
+      if (backup && name !== farName && !(await hasToTell())) await restore(name, backup);
     }
 
     async function block({ app }: Phone): Promise<void> {
@@ -263,7 +295,7 @@ test.each(seeds)(
       if (!(await isWriterIn())) return;
       await remover.restore();
       await phone.restore();
-      if (writer === ON_OTHER_RELAY) await phoneOf("Owner").restore(); // who passes it on
+      if (writer === farName) await phoneOf("Owner").restore(); // who passes it on
       await remover.app.groups.removeMember(groupId, orvelId);
       const mayStay = async () => (await isIn(remover)) || (await hasLiarsWord(phone, orvelId));
       await until(async () => !(await isIn(phone)) || !(await isWriterIn()) || (await mayStay()));
@@ -302,6 +334,7 @@ test.each(seeds)(
     const others: Step[] = [
       [3, "turns the switch", turnSwitch],
       [6, "lets a member change name or picture", letMemberChange],
+      [3, "lets one admin undo what the other does", undoWithoutOwner],
       [2, "lets a guest leave", () => phoneOf(pick(GUESTS)).app.groups.leaveGroup(groupId)],
       [3, "writes", ({ app }) => app.writeToGroup(groupId, "Hello")],
       [3, "is cut off", (phone) => phone.cut()],
@@ -415,9 +448,7 @@ test.each(seeds)(
         await Promise.all(runs);
       }
       for (const phone of phones) await phone.restore();
-      if (hasTrouble) await dismiss();
-      if (hasTrouble)
-        await phoneOf("Owner").app.groups.removeMember(groupId, phoneOf(PLAIN_LIAR).orvelId);
+      if (hasTrouble) await endLies();
       await relays.jump(LATER_MS);
       await Promise.all(phones.map((phone) => phone.restart()));
       await settle();
@@ -443,18 +474,19 @@ test.each(seeds)(
       const groups = await Promise.all(phones.map(({ app }) => app.db.getGroup(groupId)));
       const { people: known = {} } = groups[0]?.counts ?? {};
       for (const [at, group] of groups.entries()) {
-        const { removed, name, govVersion, avatarImage, counts } = group ?? {};
+        const { removed, name, govVersion, permissions, avatarImage, counts } = group ?? {};
         const { people = {}, ...info } = counts ?? {};
         const telling = Object.entries(people).filter(
           ([id, count]) => !ghosts.includes(id) && (at === 0 || count !== known[id]),
         );
         const contacts = (await phones[at]?.app.contacts.contacts()) ?? [];
         const blocked = contacts.filter((one) => one.blocked).map(({ orvelId }) => orvelId);
-        const facts = { removed, name, govVersion, avatarImage, info, blocked, telling };
+        const right = permissions?.whoCanEditInfo;
+        const facts = { removed, name, govVersion, right, avatarImage, info, blocked, telling };
         console.log(names[at], phones[at]?.orvelId, JSON.stringify(facts));
       }
       throw error;
     }
   },
-  300_000,
+  600_000,
 );

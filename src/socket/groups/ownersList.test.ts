@@ -128,4 +128,6 @@ test("an owner who knows no group any more takes from a member what the owner ha
   expect(await getGroup(first.id)).toBeNull();
   await told(newest, member);
   expect(await getGroup(first.id)).toMatchObject({ name: "Hikers", members: newest.members });
+  const jobs = (await loadOutboxJobs()).filter(({ groupId }) => groupId === first.id);
+  expect(jobs.map(({ recipientOrvelId }) => recipientOrvelId)).toEqual([member.orvelId]);
 });

@@ -18,17 +18,13 @@ import { isMember, resolveRole } from "@/store/groups/roles";
 import { countOf, countsOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
 import { sendSoon } from "../outbox/flush";
-import {
-  applyClaim,
-  formerRolesOf,
-  isFoundingList,
-  type Sender,
-  withOwnSignature,
-} from "./metadata";
+import { formerRolesOf } from "./governance";
+import { applyClaim, withOwnSignature } from "./metadata";
 import { GROUP_META_BODY, type GroupClaim, groupPayload } from "./payload";
 import { isRemovalNotice } from "./removalNotice";
 import { announce } from "./send";
-import { isOlder, ownerKeyOf, ownersCountsSig } from "./signedList";
+import { isFoundingList, isOlder, ownerKeyOf, ownersCountsSig } from "./signedList";
+import type { Sender } from "./signers";
 
 /**
  * The list that the owner has signed last, kept apart from the group as it has become since. Whoever

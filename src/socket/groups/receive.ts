@@ -40,14 +40,14 @@ import { afterEarlier } from "../receiving/inHand";
 import { ownTimeOf, type ReceivedEnvelope } from "../receiving/readInSession";
 import { missingOf, namedBy } from "../receiving/textGaps";
 import { answerAsLeft } from "./leaving";
-import { applyClaim, isFoundingList, type Sender } from "./metadata";
+import { applyClaim } from "./metadata";
 import { compareWithOwner, takeOwnGroup } from "./ownersList";
 import { GROUP_META_BODY, type GroupClaim, parseGroupClaim } from "./payload";
 import { saveGroupAvatarToFile } from "./pictures";
 import { rekeyGroupAfterRemoval } from "./rekey";
 import { announce, noteAnswer } from "./send";
-import { ownersCountsSig } from "./signedList";
-import { resolveSigningKey, signingKeyOf } from "./signers";
+import { isFoundingList, ownersCountsSig } from "./signedList";
+import { resolveSigningKey, type Sender, signingKeyOf } from "./signers";
 import {
   isHeard,
   isOfBlockedTime,

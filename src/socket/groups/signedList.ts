@@ -1,12 +1,49 @@
-import { verifyGroupCounts } from "@/crypto/groupSignatures";
+import { verifyGroupCounts, verifyGroupMetadata } from "@/crypto/groupSignatures";
 import type { Identity } from "@/crypto/identity";
 import { findPeer } from "@/store/contacts";
+import { decideV2GroupMetadata } from "@/store/groups/decisions";
 import { countOf, countsOf, newerOf } from "@/store/groups/roster";
 import type { Group, OwnersList } from "@/types/group";
 import type { GroupClaim } from "./payload";
 import { isRemovalNotice } from "./removalNotice";
+import type { Sender } from "./signers";
 
-/** What the owner has signed counts, whoever brings it. */
+/** Whose word a list is. What the owner has signed counts, whoever brings it. */
+
+type Known = Pick<Group, "adminId" | "members" | "name" | "rosterVersion">;
+
+/** Whether the sender has signed what the message says of the group's name and members. */
+export function isSigned(
+  existing: Known | null,
+  claim: GroupClaim,
+  sender: Sender,
+  ownId = "",
+): boolean {
+  const { adminId, adminSig, createdAt, groupId, groupName, members, rosterHash } = claim;
+  const { signingKeyB64, orvelId: senderId } = sender;
+  if (!adminId || !adminSig || createdAt === null || !signingKeyB64) return false;
+  if (claim.signerId !== senderId || (existing && adminId !== existing.adminId)) return false;
+  if (rosterHash === null) {
+    const statement = { groupId, groupName, members: members ?? [], createdAt };
+    return members !== null && verifyGroupMetadata(statement, adminSig, signingKeyB64);
+  }
+  const decision = decideV2GroupMetadata({
+    existing,
+    localOrvelId: ownId,
+    senderId,
+    signerId: claim.signerId,
+    claimed: { ...claim, members: members ?? undefined, adminId, adminSig, rosterHash, createdAt },
+    adminSigningKeyB64: signingKeyB64,
+    // What a signer who isn't the owner may do is judged person by person.
+    delegateMayCreate: true,
+    delegateMayApply: () => true,
+  });
+  return ["createGroup", "updateRoster", "updateNameOnly"].includes(decision.kind);
+}
+
+/** For a group that isn't on this phone. */
+export const isFoundingList = (claim: GroupClaim, sender: Sender, ownOrvelId: string): boolean =>
+  isSigned(null, claim, sender, ownOrvelId);
 
 /** Only the owner's own list can carry it. */
 export const ownersCountsSig = ({ countsSig, signerId, adminId }: GroupClaim): string | undefined =>

@@ -4,6 +4,12 @@ import { findMember, useContacts } from "@/store/contacts";
 import { isRefusal, lookupContact } from "@/store/contacts/directory";
 import type { Contact } from "@/types/contact";
 
+export interface Sender {
+  orvelId: string;
+  /** Null where it isn't known. */
+  signingKeyB64: string | null;
+}
+
 /**
  * The key with which a person signs; null where it isn't known. One that a relay names may be false:
  * what it can do is limited by that. Fails without an answer: what was signed is read again later.

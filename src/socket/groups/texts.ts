@@ -11,7 +11,7 @@ import { fromGroupText, parseGroupPostMarker, parseVote } from "../bodyMarkers";
 import { fetchForGroup, groupBubbleOf } from "../receiving/bubbles";
 import type { ReceivedEnvelope } from "../receiving/readInSession";
 import { namedBy } from "../receiving/textGaps";
-import { changesNothing } from "./metadata";
+import { changesNothing } from "./judgeClaim";
 import { compareLists } from "./ownersList";
 import { type GroupClaim, isControlBody, parseGroupClaim } from "./payload";
 import { hasNewerVersion } from "./signedList";

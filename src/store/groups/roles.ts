@@ -74,6 +74,28 @@ export function canSignMetadata(
   return !infoChanged || can(group, signerId, "editInfo");
 }
 
+interface SignedChange {
+  change: Partial<RosterChange>;
+  group: Governed & Pick<Group, "members">;
+  signerId: string;
+  /**
+   * Those by which the signer may have made the change, and others may have taken it. Only the owner's phone has
+   * them: null on all others.
+   */
+  formerRoles: Governed | null;
+  /** Somebody more would be too many. */
+  isFull?: boolean;
+}
+
+/** What a phone does with a change that it hears of: the owner's undoes for all what only some would take. */
+export function verdictOn(signed: SignedChange): "take" | "undo" | "ignore" {
+  const { change, group, signerId, formerRoles, isFull } = signed;
+  // Whoever has left keeps the role for a return, but changes nothing from outside.
+  const isInside = isMember(group, signerId);
+  if (isInside && !isFull && canSignMetadata(group, signerId, change)) return "take";
+  return formerRoles && canSignMetadata(formerRoles, signerId, change) ? "undo" : "ignore";
+}
+
 export function diffRoster(
   before: readonly string[],
   after: readonly string[],

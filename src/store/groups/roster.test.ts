@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
 import { GROUP_RIGHTS, type Group } from "@/types/group";
 import { sourceFiles } from "../../../test/sourceFiles";
-import { canSignMetadata, resolveRole } from "./roles";
+import { canSignMetadata, type Governed, resolveRole, verdictOn } from "./roles";
 import {
   countChange,
   countsOf,
+  MAX_GROUP_MEMBERS,
   mergeRoster,
   noteChanges,
   parseCounts,
@@ -36,6 +37,25 @@ test("roles say who may change what", () => {
   expect(may("ben", { added: ["x"] })).toBe(false);
   expect(may("owner", { removed: ["admin"], infoChanged: true })).toBe(true);
   expect(resolveRole({ ...group, adminId: undefined }, "owner")).toBe("member");
+});
+
+test.each<[string, string, Governed | null, string]>([
+  ["an admin", "admin", null, "take"],
+  ["a plain member", "ben", null, "ignore"],
+  ["a former admin, to the owner", "ben", BEN_WAS_ADMIN, "undo"],
+  ["a former moderator, to the owner", "ben", { adminId: "owner", moderators: ["ben"] }, "ignore"],
+  ["an admin who has left", "gone", null, "ignore"],
+])("a removal by %s", (_, signerId, formerRoles, verdict) => {
+  const now = { ...group, admins: ["admin", "gone"] };
+  const removal = { change: { removed: ["mod"] }, group: now, signerId, formerRoles };
+  expect(verdictOn(removal)).toBe(verdict);
+});
+
+test("nobody is added to a full group, whoever else has been added meanwhile", () => {
+  const others = Array.from({ length: MAX_GROUP_MEMBERS - group.members.length }, (_, i) => `${i}`);
+  const full = { ...group, members: [...group.members, ...others] };
+  const addition = listAfter(group, { members: [...group.members, "new"] });
+  expect(mergeRoster(full, addition, "admin", null).members).toEqual(full.members);
 });
 
 test("each right is asked for where others' changes arrive", () => {
@@ -91,7 +111,8 @@ test("of two names given at once the one that sorts last holds", () => {
 test("what somebody may not do changes nothing, and the owner takes it back for all", () => {
   const forged = listAfter(group, { members: [...without("admin"), "friend"], name: "Mine" });
   const seen = mergeRoster(group, forged, "ben", null);
-  expect(seen).toMatchObject({ members: group.members, name: "Friends", hasRefused: true });
+  expect(seen).toMatchObject({ members: group.members, name: "Friends", counts: countsOf(group) });
+  expect(seen).toMatchObject({ hasRefused: true, hasUndone: false });
   const answer = mergeRoster(group, forged, "ben", BEN_WAS_ADMIN);
   expect(answer).toMatchObject({ members: group.members, name: "Friends" });
   const misled = { ...group, ...forged };

@@ -1,6 +1,6 @@
 import type { Group, GroupCounts } from "@/types/group";
 import { isCount, isRecord } from "@/utils/json";
-import { canSignMetadata, type Governed, type RosterChange, resolveRole } from "./roles";
+import { canSignMetadata, type Governed, type RosterChange, resolveRole, verdictOn } from "./roles";
 
 /**
  * Two people can change a group at once, and a list can arrive weeks after it was written. So lists
@@ -236,8 +236,6 @@ interface Merged extends Required<Roster> {
   hasRefused: boolean;
   /** Others may have taken some of these. */
   hasUndone: boolean;
-  /** Whom the owner has kept out. They may believe that they are in the group. */
-  keptOut: string[];
 }
 
 type ReceivedRoster = Required<Roster> & { picture?: Newer | null };
@@ -249,8 +247,7 @@ interface Merge {
   own: ReturnType<typeof countsOf>;
   received: ReceivedRoster;
   signerId: string;
-  may(change: Partial<RosterChange>): boolean;
-  mustUndo(change: Partial<RosterChange>): boolean;
+  verdictOn(change: Partial<RosterChange>, isFull?: boolean): ReturnType<typeof verdictOn>;
   /** Of people, name and picture. */
   changes: Pick<Merged, "hasNews" | "lacksSomething" | "hasRefused" | "hasUndone">;
 }
@@ -266,8 +263,6 @@ export function mergeRoster(
   signerId: string,
   formerRoles: Governed | null,
 ): Merged {
-  const isAllowedBy = (roles: Governed, change: Partial<RosterChange>) =>
-    canSignMetadata(roles, signerId, change);
   const own = countsOf(stored);
   const changes = { hasNews: false, lacksSomething: false, hasRefused: false, hasUndone: false };
   const merge: Merge = {
@@ -275,11 +270,11 @@ export function mergeRoster(
     own,
     received,
     signerId,
-    may: (change) => isAllowedBy(stored, change),
-    mustUndo: (change) => formerRoles !== null && isAllowedBy(formerRoles, change),
+    verdictOn: (change, isFull) =>
+      verdictOn({ change, group: stored, signerId, formerRoles, isFull }),
     changes,
   };
-  const { people, keptOut, unknown } = mergePeople(merge);
+  const { people, unknown } = mergePeople(merge);
   const { name, takesPicture, counts } = mergeInfo(merge);
 
   const isMember = (id: string) => isIn(people[id] ?? 0);
@@ -296,20 +291,17 @@ export function mergeRoster(
       ...(unknown > 0 && { keptOut: { ...own.keptOut, [signerId]: unknown } }),
     },
     takesPicture,
-    keptOut,
   };
 }
 
 /** `unknown`: how many people the signer has brought in all who were kept out at once. */
-function mergePeople({ stored, own, received, signerId, may, mustUndo, changes }: Merge): {
+function mergePeople({ stored, own, received, signerId, changes, ...merge }: Merge): {
   people: Record<string, number>;
-  keptOut: string[];
   unknown: number;
 } {
   const people = { ...own.people };
   let size = stored.members.length;
   let counted = Object.keys(people).length;
-  const keptOut: string[] = [];
   let unknown = own.keptOut?.[signerId] ?? 0;
   const isOwner = signerId === stored.adminId;
 
@@ -321,35 +313,33 @@ function mergePeople({ stored, own, received, signerId, may, mustUndo, changes }
     }
     const comesIn = isIn(theirs) && !isIn(ours);
     const isNew = !(id in people);
-    const change = isIn(theirs) ? { added: [id] } : { removed: [id] };
-    const mayChange = may(change);
     const hasRoom = !isNew || counted < roomOf(stored, signerId);
     if ((!isOwner && theirs - ours > MAX_RISE) || !hasRoom) {
       changes.lacksSomething = true;
       continue;
     }
-    const isAllowed = mayChange && !(comesIn && size >= MAX_GROUP_MEMBERS);
-    if (!isAllowed) changes.hasRefused = true;
-    if (!isAllowed && !mustUndo(change)) continue;
-    const next = isAllowed ? theirs : nextCount(theirs, isIn(ours));
+    const change = isIn(theirs) ? { added: [id] } : { removed: [id] };
+    const verdict = merge.verdictOn(change, comesIn && size >= MAX_GROUP_MEMBERS);
+    if (verdict !== "take") changes.hasRefused = true;
+    if (verdict === "ignore") continue;
+    const next = verdict === "take" ? theirs : nextCount(theirs, isIn(ours));
     if (isNew && !isOwner && !isIn(next)) {
       if (unknown >= MAX_KEPT_OUT) continue;
       unknown++;
     }
     people[id] = next;
-    changes[isAllowed ? "hasNews" : "hasUndone"] = true;
+    changes[verdict === "take" ? "hasNews" : "hasUndone"] = true;
     size += Number(isIn(next)) - Number(isIn(ours));
-    if (!isAllowed && comesIn) keptOut.push(id);
     if (isNew) counted++;
   }
   if (Object.keys(people).some((id) => !(id in received.counts.people))) {
     changes.lacksSomething = true;
   }
-  return { people, keptOut, unknown };
+  return { people, unknown };
 }
 
 /** Of name and picture. */
-function mergeInfo({ stored, own, received, signerId, may, mustUndo, changes }: Merge): {
+function mergeInfo({ stored, own, received, signerId, changes, ...merge }: Merge): {
   name: string;
   takesPicture: boolean;
   counts: InfoCounts;
@@ -360,12 +350,12 @@ function mergeInfo({ stored, own, received, signerId, may, mustUndo, changes }: 
     { value: received.name, count: theirs.name },
     signerId === stored.adminId ? undefined : own.info,
   );
-  const mayEditInfo = may({ infoChanged: true });
+  const verdict = merge.verdictOn({ infoChanged: true });
   const countAfter = (newer: Newer | null | undefined, ours: number, count: number): number => {
     if (newer !== "received") return ours;
-    if (mayEditInfo) return count;
+    if (verdict === "take") return count;
     changes.hasRefused = true;
-    if (!mustUndo({ infoChanged: true })) return ours;
+    if (verdict === "ignore") return ours;
     changes.hasUndone = true;
     return count + 1;
   };
@@ -373,12 +363,12 @@ function mergeInfo({ stored, own, received, signerId, may, mustUndo, changes }: 
     countAfter(newerName, own.name, theirs.name),
     countAfter(received.picture, own.picture, theirs.picture),
   );
-  const takesName = newerName === "received" && mayEditInfo;
+  const takesName = newerName === "received" && verdict === "take";
   if (takesName) changes.hasNews = true;
   if (newerName === "stored") changes.lacksSomething = true;
   return {
     name: takesName ? received.name : stored.name,
-    takesPicture: received.picture === "received" && mayEditInfo,
+    takesPicture: received.picture === "received" && verdict === "take",
     counts,
   };
 }
