@@ -1,9 +1,9 @@
 import { create } from "zustand";
 
-const sight = create<{ isInSight: boolean }>()(() => ({ isInSight: true }));
+const others = create<{ mayOpen: boolean }>()(() => ({ mayOpen: true }));
 
 /** Told by the shell: whether the app is in front, unlocked, and has nothing over it. */
-export const noteSight = (isInSight: boolean): void => sight.setState({ isInSight });
+export const letOthersOpen = (mayOpen: boolean): void => others.setState({ mayOpen });
 
 /**
  * Another app opens above the lock as well. So whatever opens one after a wait does it through here, with
@@ -13,17 +13,17 @@ export async function openOtherApp(
   isStillShown: () => boolean,
   open: () => Promise<unknown>,
 ): Promise<boolean> {
-  if (!sight.getState().isInSight || !isStillShown()) return false;
+  if (!others.getState().mayOpen || !isStillShown()) return false;
   await open();
   return true;
 }
 
 /** For what was made to be handed on: it can wait until the user is back. */
-export const untilInSight = (): Promise<void> =>
+export const untilOthersMayOpen = (): Promise<void> =>
   new Promise((resolve) => {
-    if (sight.getState().isInSight) return resolve();
-    const stop = sight.subscribe(({ isInSight }) => {
-      if (!isInSight) return;
+    if (others.getState().mayOpen) return resolve();
+    const stop = others.subscribe(({ mayOpen }) => {
+      if (!mayOpen) return;
       stop();
       resolve();
     });

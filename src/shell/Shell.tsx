@@ -44,9 +44,9 @@ import { useLock } from "./useLock";
 import { useNetworkError } from "./useNetworkError";
 import { useNotificationTaps } from "./useNotificationTaps";
 import { useOnboarding } from "./useOnboarding";
+import { useOtherApps } from "./useOtherApps";
 import { usePrivacy } from "./usePrivacy";
 import { usePushSuggestion } from "./usePushSuggestion";
-import { useSight } from "./useSight";
 import { useTappedCall } from "./useTappedCall";
 import { panic, useWiping } from "./wiping";
 
@@ -92,7 +92,7 @@ export function Shell({ storage }: { storage: "ready" | "locked" }) {
   useIncomingLinks(onboarding.firstRun === "over");
   useNotificationTaps(onboarding.firstRun === "over");
   useTappedCall(screen === null || isCallScreen(screen));
-  useSight(screen === null || screen === "onboarding");
+  useOtherApps(screen === null || screen === "onboarding");
   useAwaitedPhoto(screen === null);
   usePushSuggestion(onboarding.firstRun === "over");
 

@@ -54,13 +54,24 @@ interface MessageListProps {
   onImagePress: OnImagePress;
 }
 
+/**
+ * New messages are drawn in the pauses of what the user does, however many come.
+ *
+ * What React Native's list gets wrong is corrected here. Scroll it before you change any of it:
+ * `test/native/chatList.test.ts`.
+ * - `listKey`: it only compares how many rows there are. With other ones it begins anew, at its end.
+ * - `useListEnd`: it stays behind when messages come faster than it glides to them.
+ * - `PageScroll`: a page that comes while it is scrolled takes the rows in view away.
+ * - `useJump`: it misses a row that it is sent to, as it only knows the heights of those it has drawn.
+ * - `useMatchRange`: on its way to a match it would draw thousands of others.
+ * - `useSight`: it also draws rows far beyond the screen, where no film may play.
+ */
 export const MessageList = (props: MessageListProps) => (
   <SwipeableMessages disabled={!props.onReply}>
     <LatestMessages {...props} />
   </SwipeableMessages>
 );
 
-/** New messages are drawn in the pauses of what the user does, however many come. */
 function LatestMessages(props: MessageListProps) {
   const messages = useDeferredValue(useMessages(messagesOf(props.chatId)));
   const { sight, follow } = useSight();
@@ -111,7 +122,6 @@ const Messages = memo(function Messages(
   const found = matches?.[current];
   const { refreshing, onRefresh } = useSyncRefresh(useIdentity((s) => s.identity));
   const list = useRef<FlatList<ChatRow>>(null);
-  // React Native's list only compares how many rows there are: with other ones it begins anew.
   const listKey = matches ? `found ${place}` : `${moves}`;
   const { keepPlace, isAway, onScroll, lead } = useListEnd(
     listKey,
@@ -161,14 +171,14 @@ const Messages = memo(function Messages(
   }));
   const foundId = found?.id;
   const hasScrolled = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another match is looked at
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another match or list is looked at
   useEffect(() => {
     hasScrolled.current = false;
-  }, [foundId]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new match moves the others
+  }, [foundId, listKey]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new matches and lists move it
   useEffect(() => {
     if (foundId && !hasScrolled.current) jumpTo(foundId);
-  }, [foundId, matches?.length, jumpTo]);
+  }, [foundId, listKey, matches?.length, jumpTo]);
   // Whoever closes the search goes on reading where it has led. The first of many nobody has chosen.
   const chosen = current > 0 || matches?.length === 1 ? found : undefined;
   useEffect(() => {

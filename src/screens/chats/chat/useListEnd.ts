@@ -37,7 +37,7 @@ export function useListEnd(listKey: string, hasNewer: boolean) {
   const [shownKey, setShownKey] = useState(listKey);
   if (shownKey !== listKey) {
     setShownKey(listKey);
-    setReach("stays");
+    setReach(hasNewer ? "stays" : "goes");
     setAway(false);
   }
   const offset = useRef(0);

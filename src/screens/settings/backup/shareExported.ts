@@ -1,4 +1,4 @@
-import { openOtherApp, untilInSight } from "@/components/otherApps";
+import { openOtherApp, untilOthersMayOpen } from "@/components/otherApps";
 import { themedAlert } from "@/components/themedAlert";
 import { files } from "@/platform/files";
 import { keepFile } from "@/platform/keepFile";
@@ -28,7 +28,7 @@ export async function shareExported(
 ): Promise<Outcome> {
   const isStillShown = rememberShownData();
   const canShare = await canOpenFiles();
-  await untilInSight();
+  await untilOthersMayOpen();
   if (!(await files.info(uri)).exists) throw new Error("media_missing"); // it isn't kept for long
   const open = (work: () => Promise<unknown>) =>
     openOtherApp(isStillShown, () => withPickingGuard(work));
