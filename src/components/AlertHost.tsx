@@ -1,11 +1,12 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { type ThemePalette, useTheme } from "@/theme";
 import { AppText } from "./AppText";
 import { Button } from "./Button";
 import { ButtonRow } from "./ButtonRow";
 import { GhostButton } from "./GhostButton";
+import { ScrollView } from "./lists";
 import { OverlayModal } from "./OverlayModal";
 import { PrimaryButton } from "./PrimaryButton";
 import { type AlertButton, type AlertEntry, dismissAlert, hostAlerts } from "./themedAlert";

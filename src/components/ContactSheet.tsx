@@ -1,12 +1,13 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import type { Contact } from "@/types/contact";
 import { AppText } from "./AppText";
 import { ContactAvatar } from "./ContactAvatar";
 import { Icon } from "./Icon";
+import { FlatList } from "./lists";
 import { Modal } from "./Modal";
 import { NewWindow } from "./NewWindow";
 import { TextField } from "./TextField";
@@ -70,7 +71,6 @@ export function ContactSheet(props: ContactSheetProps) {
           <FlatList
             data={contacts.filter((contact) => fits(contact, query))}
             keyExtractor={({ orvelId }) => orvelId}
-            keyboardShouldPersistTaps="handled"
             renderItem={({ item }) => <ContactRow {...props} contact={item} onPick={pick} />}
             ListEmptyComponent={
               <AppText t={t} color={t.textDim} style={styles.empty}>

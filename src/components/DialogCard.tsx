@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
-import { ScrollView, StyleSheet } from "react-native";
+import { StyleSheet } from "react-native";
 import type { ThemePalette } from "@/theme";
+import { ScrollView } from "./lists";
 
 /** A dialog with a field. It scrolls where the keyboard leaves too little room. */
 export function DialogCard({ t, children }: { t: ThemePalette; children: ReactNode }) {
   return (
     <ScrollView
-      keyboardShouldPersistTaps="handled"
       alwaysBounceVertical={false}
       style={[
         styles.card,

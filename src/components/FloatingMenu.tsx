@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import Animated, {
   Easing,
   useAnimatedStyle,
@@ -9,6 +9,7 @@ import Animated, {
 } from "react-native-reanimated";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
+import { ScrollView } from "./lists";
 import { OverlayModal } from "./OverlayModal";
 import { useLargeText } from "./useLargeText";
 import { useOnePress } from "./useOnePress";
@@ -63,7 +64,7 @@ export function FloatingMenu({
         >
           {title || subtitle ? <Header t={t} title={title} subtitle={subtitle} /> : null}
           {topContent}
-          <ScrollView keyboardShouldPersistTaps="handled" style={styles.items} bounces={false}>
+          <ScrollView style={styles.items} bounces={false}>
             {items.map((item, index) => (
               <Item
                 key={item.key}

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
-  FlatList,
+  type FlatListInstance,
   type GestureResponderEvent,
   Pressable,
   StyleSheet,
@@ -15,6 +15,7 @@ import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { Icon } from "./Icon";
 import { useCoversLists } from "./inSight";
+import { FlatList } from "./lists";
 import { Modal } from "./Modal";
 import { useMedia } from "./useMedia";
 import { VideoPlayer } from "./VideoPlayer";
@@ -65,7 +66,7 @@ function Pages({ images, videos = [], initialIndex, onClose, t }: PagesProps) {
   const countFingers = ({ nativeEvent }: GestureResponderEvent) =>
     setPinched(nativeEvent.touches.length > 1);
   const { t: translate } = useTranslation();
-  const list = useRef<FlatList<string>>(null);
+  const list = useRef<FlatListInstance>(null);
   useCoversLists();
   const show = (index: number) => {
     if (index === current) return;

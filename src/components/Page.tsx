@@ -1,9 +1,10 @@
 import type { ReactNode } from "react";
-import { ScrollView, StyleSheet } from "react-native";
+import { StyleSheet } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import type { ThemePalette } from "@/theme";
 import { AboveKeyboard } from "./AboveKeyboard";
 import { BackButton } from "./BackButton";
+import { ScrollView } from "./lists";
 import { TopBar } from "./TopBar";
 
 interface PageProps {
@@ -23,10 +24,7 @@ export function Page({ t, title, backLabel, onBack, children }: PageProps) {
   return (
     <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar t={t} title={title} left={<BackButton t={t} label={backLabel} onPress={onBack} />} />
-      <ScrollView
-        keyboardShouldPersistTaps="handled"
-        contentContainerStyle={[styles.content, { paddingBottom: bottom + MARGIN }]}
-      >
+      <ScrollView contentContainerStyle={[styles.content, { paddingBottom: bottom + MARGIN }]}>
         {children}
       </ScrollView>
     </AboveKeyboard>

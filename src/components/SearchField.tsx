@@ -1,6 +1,6 @@
 import { useRef } from "react";
 import { useTranslation } from "react-i18next";
-import type { StyleProp, TextInput, ViewStyle } from "react-native";
+import type { StyleProp, TextInputInstance, ViewStyle } from "react-native";
 import type { ThemePalette } from "@/theme";
 import { Icon } from "./Icon";
 import { IconButton } from "./IconButton";
@@ -21,7 +21,7 @@ interface SearchFieldProps {
 export function SearchField(props: SearchFieldProps) {
   const { t, value, onChange } = props;
   const { t: translate } = useTranslation();
-  const field = useRef<TextInput>(null);
+  const field = useRef<TextInputInstance>(null);
   return (
     <TextField
       {...props}

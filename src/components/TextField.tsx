@@ -3,6 +3,7 @@ import {
   type StyleProp,
   StyleSheet,
   TextInput,
+  type TextInputInstance,
   type TextInputProps,
   type TextStyle,
   View,
@@ -67,7 +68,7 @@ interface InputProps extends Pick<TextInputProps, PassedOn> {
   trailing?: ReactNode;
   /** The return key. */
   onSubmit?: () => void;
-  ref?: Ref<TextInput>;
+  ref?: Ref<TextInputInstance>;
 }
 
 interface TextFieldProps extends InputProps {
@@ -156,7 +157,7 @@ function Input({
   const hasDigits = isCode || keyboard === "digits";
   const isMono = isCode || keyboard === "exact";
   const first = useFirstFocus(autoFocus);
-  useImperativeHandle(ref, () => first.ref.current as TextInput, [first.ref]);
+  useImperativeHandle(ref, () => first.ref.current as TextInputInstance, [first.ref]);
   return (
     <TextInput
       {...KEYBOARDS[keyboard]}

@@ -1,7 +1,8 @@
 import { render, screen, waitFor } from "@testing-library/react";
-import { ScrollView, View } from "react-native";
+import { View } from "react-native";
 import { expect, test } from "vitest";
 import { VAULT_DARK } from "@/theme";
+import { ScrollView } from "./lists";
 import { TwoPages } from "./TwoPages";
 
 test("a long list scrolls within its page, and keeps its place while it is hidden", async () => {

@@ -1,7 +1,8 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, type ScrollViewInstance, StyleSheet, View } from "react-native";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
+import { ScrollView } from "./lists";
 
 interface PageOf<Id extends string> {
   id: Id;
@@ -23,7 +24,7 @@ const REST_MS = 120;
 export function TwoPages<Id extends string>({ t, pages, current, onChange }: TwoPagesProps<Id>) {
   const [{ width, height }, setSize] = useState({ width: 0, height: 0 });
   const [start, setStart] = useState({ x: 0, y: 0 });
-  const scroll = useRef<ScrollView>(null);
+  const scroll = useRef<ScrollViewInstance>(null);
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
   const place = pages.findIndex(({ id }) => id === current);
   const first = useRef({ place, width });
@@ -78,7 +79,6 @@ export function TwoPages<Id extends string>({ t, pages, current, onChange }: Two
         ref={scroll}
         horizontal
         pagingEnabled
-        keyboardShouldPersistTaps="handled"
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
         onLayout={({ nativeEvent: { layout } }) => {

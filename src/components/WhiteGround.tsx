@@ -1,5 +1,5 @@
 import { useRef } from "react";
-import { PixelRatio, StyleSheet, View } from "react-native";
+import { PixelRatio, StyleSheet, View, type ViewInstance } from "react-native";
 import { viewCapture } from "@/platform/viewCapture";
 import { Picture } from "./Picture";
 import { useWhiteSheets, type WhiteSheet } from "./whiteSheets";
@@ -21,7 +21,7 @@ export function WhiteGround() {
 
 function Sheet({ sheet }: { sheet: WhiteSheet }) {
   const { uri, width, height, quality, to, onEnd } = sheet;
-  const view = useRef<View>(null);
+  const view = useRef<ViewInstance>(null);
   const pixel = 1 / PixelRatio.get();
   const capture = async () => {
     await nextFrame(); // what has just loaded is drawn in the first, and there in the second

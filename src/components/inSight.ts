@@ -30,13 +30,14 @@ export function useSight(): { sight: Sight; follow: (change: Viewable) => void }
 
 const covers = createStore(() => ({ count: 0 }));
 
-/** For a window that lies over the whole app while it is drawn. */
-export function useCoversLists(): void {
+/** For what hides the whole app while it is open: a film below would be heard, also in a voice note. */
+export function useCoversLists(isOpen = true): void {
   useEffect(() => {
+    if (!isOpen) return;
     const add = (more: number) => covers.setState(({ count }) => ({ count: count + more }));
     add(1);
     return () => add(-1);
-  }, []);
+  }, [isOpen]);
 }
 
 /** What a swipe carries past the screen isn't looked at, and a new row may move the others for a moment. */

@@ -2,7 +2,7 @@ import { AppState } from "react-native";
 import { withAndroidTimers } from "./androidTimers";
 import type { AppStateStatus } from "./types";
 
-const known = (status: string): AppStateStatus =>
+const known = (status?: string | null): AppStateStatus =>
   status === "active" || status === "inactive" ? status : "background";
 
 export const appState = withAndroidTimers({

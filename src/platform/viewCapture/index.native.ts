@@ -6,7 +6,10 @@ import type { ViewCapture } from "./types";
 export const viewCapture: ViewCapture = {
   async capture(view, { quality, to }) {
     // Not as a file: that could lie outside the app's own folders.
-    const jpegB64 = await captureRef(view, { format: "jpg", quality, result: "base64" });
+    const jpegB64 = await captureRef(
+      { current: view },
+      { format: "jpg", quality, result: "base64" },
+    );
     await files.writeBytes(to, fromB64(jpegB64));
   },
 };

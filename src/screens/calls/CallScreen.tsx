@@ -1,8 +1,9 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { themedAlert } from "@/components/themedAlert";
 import { useLargeText } from "@/components/useLargeText";
 import { type CallStatus, useCall } from "@/store/call";

@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { BottomSheet } from "@/components/BottomSheet";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { useCall } from "@/store/call";
 import { VAULT_DARK as t } from "@/theme";
 import { CallButton } from "./CallButton";

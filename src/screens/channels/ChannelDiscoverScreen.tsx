@@ -1,9 +1,10 @@
 import { memo, useCallback, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, FlatList, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
+import { FlatList } from "@/components/lists";
 import { TopBar } from "@/components/TopBar";
 import { type ChannelDirectoryEntry, useChannels } from "@/store/channels";
 import { type ThemePalette, useTheme } from "@/theme";
@@ -54,10 +55,10 @@ export function ChannelDiscoverScreen({ onBack, onOpenChannel }: ChannelDiscover
           ListHeaderComponent={
             trouble !== null ? (
               <LoadTrouble t={t} trouble={trouble} isRetrying={loading} onRetry={load} />
-            ) : null
+            ) : undefined
           }
           ListEmptyComponent={
-            trouble !== null ? null : (
+            trouble !== null ? undefined : (
               <AppText t={t} color={t.textDim} style={styles.empty}>
                 {translate("channels.directoryEmpty")}
               </AppText>

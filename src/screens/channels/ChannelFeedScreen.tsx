@@ -1,11 +1,12 @@
 import { useCallback, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { IconButton } from "@/components/IconButton";
+import { ScrollView } from "@/components/lists";
 import { TitleBadge } from "@/components/TitleBadge";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
@@ -149,7 +150,6 @@ export function ChannelFeedScreen({ channelId, onBack, onOpenInfo }: ChannelFeed
         </PostList>
       ) : (
         <ScrollView
-          keyboardShouldPersistTaps="handled"
           refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
           style={styles.page}
           contentContainerStyle={styles.missing}

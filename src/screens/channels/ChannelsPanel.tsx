@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
+import { FlatList, ScrollView } from "@/components/lists";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useChannels } from "@/store/channels";
 import { useTheme } from "@/theme";

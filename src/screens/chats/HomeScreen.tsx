@@ -1,11 +1,12 @@
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Pressable, RefreshControl, StyleSheet, View } from "react-native";
+import { Pressable, RefreshControl, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { ListDivider } from "@/components/ListDivider";
+import { FlatList } from "@/components/lists";
 import { OrvelMark } from "@/components/OrvelMark";
 import { OrvelWord } from "@/components/OrvelWord";
 import { useShown } from "@/components/shown";
@@ -123,7 +124,7 @@ function Chats({ t, ...props }: HomeScreenProps & { t: ThemePalette }) {
               unread={archived.reduce((sum, { orvelId }) => sum + (unreadCounts[orvelId] ?? 0), 0)}
               onPress={() => onShowArchived(true)}
             />
-          ) : null
+          ) : undefined
         }
         refreshControl={
           <RefreshControl

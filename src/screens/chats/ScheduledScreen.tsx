@@ -1,11 +1,12 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Card } from "@/components/Card";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { FlatList } from "@/components/lists";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";

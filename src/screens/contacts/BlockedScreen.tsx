@@ -1,11 +1,12 @@
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
 import { GhostButton } from "@/components/GhostButton";
+import { FlatList } from "@/components/lists";
 import { PersonRow } from "@/components/PersonRow";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";

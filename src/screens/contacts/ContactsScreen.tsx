@@ -1,6 +1,6 @@
 import { memo, useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { SectionList, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
@@ -8,6 +8,7 @@ import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
 import { IconButton } from "@/components/IconButton";
 import { ListDivider } from "@/components/ListDivider";
+import { SectionList } from "@/components/lists";
 import { PersonRow } from "@/components/PersonRow";
 import { SearchField } from "@/components/SearchField";
 import { TopBar } from "@/components/TopBar";
@@ -67,7 +68,6 @@ export function ContactsScreen({ onBack, onAddContact, ...leads }: ContactsScree
       <SectionList
         sections={sections}
         keyExtractor={({ orvelId }) => orvelId}
-        keyboardShouldPersistTaps="handled"
         stickySectionHeadersEnabled={false}
         windowSize={WINDOW_SIZE}
         renderSectionHeader={({ section }) => (

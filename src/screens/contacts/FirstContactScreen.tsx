@@ -1,11 +1,12 @@
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Card } from "@/components/Card";
 import { ContactAvatar } from "@/components/ContactAvatar";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useContacts } from "@/store/contacts";
 import { useTheme } from "@/theme";

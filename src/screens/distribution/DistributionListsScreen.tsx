@@ -1,12 +1,13 @@
 import { useCallback, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { FlatList } from "@/components/lists";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { reasonOf } from "@/i18n/reasonOf";
@@ -93,7 +94,7 @@ export function DistributionListsScreen({ onBack, onOpenList }: DistributionList
               <AppText t={t} kind="label" style={styles.hint}>
                 {translate("distLists.deleteHint")}
               </AppText>
-            ) : null
+            ) : undefined
           }
           contentContainerStyle={[styles.lists, { paddingBottom: bottom + 16 }]}
         />

@@ -1,11 +1,12 @@
 import { memo, type RefObject, useCallback, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { FlatList } from "@/components/lists";
 import { Modal } from "@/components/Modal";
 import { TextField } from "@/components/TextField";
 import { TopBar } from "@/components/TopBar";
@@ -137,7 +138,6 @@ function Entries({ name, picked, latestPicked, onPicked, onClose }: EntriesProps
         data={offered}
         extraData={picked}
         keyExtractor={({ orvelId }) => orvelId}
-        keyboardShouldPersistTaps="handled"
         renderItem={({ item }) => (
           <Candidate t={t} contact={item} isPicked={picked.has(item.orvelId)} onToggle={toggle} />
         )}

@@ -1,8 +1,9 @@
 import { type ComponentType, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
+import { ScrollView } from "@/components/lists";
 import { TabBar, type TabId } from "@/components/TabBar";
 import { TopBar } from "@/components/TopBar";
 import { useMessages } from "@/store/messages";

@@ -1,11 +1,12 @@
 import { useCallback, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
 import { FieldLabel } from "@/components/FieldLabel";
+import { FlatList } from "@/components/lists";
 import { roomBelow } from "@/components/metrics";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
@@ -101,7 +102,6 @@ export function CreateGroupForm({ onClose }: { onClose: () => void }) {
         data={contacts}
         extraData={chosen}
         keyExtractor={({ orvelId }) => orvelId}
-        keyboardShouldPersistTaps="handled"
         ListHeaderComponent={fields}
         ListEmptyComponent={
           <EmptyState t={t} icon="Users" title={translate("groups.emptyContactsDesc")} />

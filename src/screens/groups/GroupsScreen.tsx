@@ -1,10 +1,11 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { ConstellationVisual } from "@/components/ConstellationVisual";
 import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
+import { FlatList, ScrollView } from "@/components/lists";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useShown } from "@/components/shown";
 import { TabBar, type TabId } from "@/components/TabBar";
@@ -146,7 +147,7 @@ function GroupList({ t, groups, onOpen, onJoin }: GroupListProps) {
             <AppText t={t} kind="label" role="heading" style={styles.heading}>
               {translate("groups.invitesSection").toUpperCase()}
             </AppText>
-          ) : null
+          ) : undefined
         }
         renderItem={({ item: group }) =>
           group.pending ? (

@@ -1,7 +1,8 @@
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, ScrollView, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { NewButtons } from "@/components/NewButtons";
 import { OverlayModal } from "@/components/OverlayModal";
 import { useTheme } from "@/theme";

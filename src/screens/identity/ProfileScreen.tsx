@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
@@ -8,6 +8,7 @@ import { BackButton } from "@/components/BackButton";
 import { Icon } from "@/components/Icon";
 import { ImageViewerModal } from "@/components/ImageViewerModal";
 import type { IconName } from "@/components/icons";
+import { ScrollView } from "@/components/lists";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { TopBar } from "@/components/TopBar";

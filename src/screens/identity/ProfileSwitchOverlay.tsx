@@ -1,10 +1,11 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { Modal } from "@/components/Modal";
 import type { ProfileSwitchOverlayProps } from "@/components/profileSwitcher";
 import { alertAfterWait } from "@/components/themedAlert";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
@@ -8,6 +8,7 @@ import { BackButton } from "@/components/BackButton";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import { ListDivider } from "@/components/ListDivider";
+import { FlatList } from "@/components/lists";
 import { TopBar } from "@/components/TopBar";
 import { themedAlert } from "@/components/themedAlert";
 import { useMounted } from "@/components/useMounted";
@@ -111,7 +112,7 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
             <AppText t={t} color={t.textDim} style={styles.empty}>
               {translate("profileSwitch.emptyState")}
             </AppText>
-          ) : null
+          ) : undefined
         }
         ListFooterComponent={
           profiles.length > 0 ? (
@@ -131,7 +132,7 @@ export function ProfileSwitcherScreen({ onBack, onCreateProfile }: ProfileSwitch
                 <AppText t={t}>{translate("profileSwitch.newProfile")}</AppText>
               </Pressable>
             </>
-          ) : null
+          ) : undefined
         }
       />
       <AppText t={t} kind="label" style={[styles.footer, { paddingBottom: bottom + 14 }]}>

@@ -1,10 +1,11 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";

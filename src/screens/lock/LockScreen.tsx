@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
+import { ScrollView } from "@/components/lists";
 import { OrvelMark } from "@/components/OrvelMark";
 import { isDecoyLast } from "@/db/decoyData";
 import { biometrics } from "@/platform/biometrics";

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, View } from "react-native";
+import { View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { BackButton } from "@/components/BackButton";
+import { ScrollView } from "@/components/lists";
 import { RadioRow } from "@/components/RadioRow";
 import { Section } from "@/components/Section";
 import { Toggle } from "@/components/Toggle";

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
@@ -10,6 +10,7 @@ import { DialogCard } from "@/components/DialogCard";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { ScrollView } from "@/components/lists";
 import { OverlayModal } from "@/components/OverlayModal";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Row } from "@/components/Row";

@@ -1,13 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import {
-  ActivityIndicator,
-  FlatList,
-  Pressable,
-  StyleSheet,
-  useWindowDimensions,
-  View,
-} from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { useBackStep } from "@/components/backSteps";
@@ -15,6 +8,7 @@ import { ErrorBoundary } from "@/components/ErrorBoundary";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { FlatList } from "@/components/lists";
 import { VaultSticker } from "@/components/stickers/VaultSticker";
 import { VAULT_PACK } from "@/components/stickers/vaultPack";
 import { TextField } from "@/components/TextField";
@@ -183,7 +177,6 @@ function Gifs({ search, onSelect }: GifsProps) {
       windowSize={8}
       removeClippedSubviews={false}
       keyExtractor={({ id }, place) => `${id} ${place}`}
-      keyboardShouldPersistTaps="handled"
       columnWrapperStyle={styles.columns}
       contentContainerStyle={[styles.grid, { paddingBottom }]}
       renderItem={({ item }) => <Gif gif={item} width={cellWidth} onSelect={onSelect} />}
@@ -226,7 +219,6 @@ function Stickers({ onSelect }: { onSelect: (token: string) => void }) {
       data={VAULT_PACK}
       numColumns={4}
       keyExtractor={({ key }) => key}
-      keyboardShouldPersistTaps="handled"
       columnWrapperStyle={styles.stickers}
       contentContainerStyle={[styles.grid, styles.stickers, { paddingBottom }]}
       renderItem={({ item: { key, label } }) => (

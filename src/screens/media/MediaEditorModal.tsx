@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet, View, type ViewInstance } from "react-native";
 import { GestureHandlerRootView } from "react-native-gesture-handler";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
-import { useCoversLists } from "@/components/inSight";
 import { Modal } from "@/components/Modal";
 import { roomBelow } from "@/components/metrics";
 import { NewButtons } from "@/components/NewButtons";
@@ -83,12 +82,11 @@ function Editor({
 }: Omit<MediaEditorModalProps, "visible">) {
   const { t: translate } = useTranslation();
   const animationType = useWindowAnimation("slide", true);
-  useCoversLists();
   const { top, bottom } = useSafeAreaInsets();
   const work = usePictureWork(() => themedAlert(translate("attachSheet.errorProcessImage")));
   const stage = useStage();
   const drawing = useDrawing();
-  const view = useRef<View>(null);
+  const view = useRef<ViewInstance>(null);
   const isDrawing = useRef(false);
   const [penColour, setPenColour] = useState<string>(PEN_COLOURS[2]);
   const [crop, setCrop] = useState<Crop | null>(null);

@@ -2,7 +2,6 @@ import { useTranslation } from "react-i18next";
 import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
-import { useCoversLists } from "@/components/inSight";
 import { TopBar } from "@/components/TopBar";
 import { useTheme } from "@/theme";
 import { formatMs } from "@/utils/formatMs";
@@ -26,7 +25,6 @@ export function VoiceRecorderScreen({ onBack, onSend }: VoiceRecorderScreenProps
   const { t: translate } = useTranslation();
   const voice = useVoiceRecorder();
   const playback = usePlayback();
-  useCoversLists(); // a film below would be heard in the note
   const { phase, durationMs } = voice;
   const isRecorded = phase === "recorded";
   const recordedHint = voice.wasTaken ? "taken" : "send";

@@ -1,11 +1,12 @@
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { BackButton } from "@/components/BackButton";
 import { EmptyState } from "@/components/EmptyState";
+import { FlatList, ScrollView } from "@/components/lists";
 import { SearchField } from "@/components/SearchField";
 import { useFieldHint } from "@/components/useFieldHint";
 import { useFirstRows, WINDOW_SIZE } from "@/components/useFirstRows";
@@ -73,7 +74,6 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
         data={rows}
         keyExtractor={keyOf}
         windowSize={WINDOW_SIZE}
-        keyboardShouldPersistTaps="handled"
         renderItem={({ item }) => <ResultRow t={t} result={item} query={query} onPress={open} />}
         ListHeaderComponent={
           <>
@@ -86,7 +86,7 @@ export function SearchScreen({ onBack, ...leads }: SearchScreenProps) {
           </>
         }
         ListEmptyComponent={
-          isSearching ? null : (
+          isSearching ? undefined : (
             <EmptyState
               t={t}
               icon="Search"
@@ -136,7 +136,6 @@ function Filters({ chosen, onChoose }: FiltersProps) {
       horizontal
       role="radiogroup"
       showsHorizontalScrollIndicator={false}
-      keyboardShouldPersistTaps="handled"
       style={styles.filters}
       contentContainerStyle={styles.chips}
     >

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
+import { ScrollView } from "@/components/lists";
 import { Section } from "@/components/Section";
 import { TabBar, type TabId } from "@/components/TabBar";
 import { Toggle } from "@/components/Toggle";

@@ -1,8 +1,9 @@
 import { type ReactNode, useRef } from "react";
-import { ScrollView, StyleSheet } from "react-native";
+import { type ScrollViewInstance, StyleSheet } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { BackButton } from "@/components/BackButton";
+import { ScrollView } from "@/components/lists";
 import { TopBar } from "@/components/TopBar";
 import { useTheme } from "@/theme";
 
@@ -21,14 +22,13 @@ export function SettingsPage(props: SettingsPageProps) {
   const { title, onBack, right, endsWithAnswer = false, children } = props;
   const { t } = useTheme();
   const { bottom } = useSafeAreaInsets();
-  const scrollView = useRef<ScrollView>(null);
+  const scrollView = useRef<ScrollViewInstance>(null);
   return (
     <AboveKeyboard style={[styles.page, { backgroundColor: t.bg }]}>
       <TopBar t={t} big title={title} left={<BackButton t={t} onPress={onBack} />} right={right} />
       <ScrollView
         ref={scrollView}
         onContentSizeChange={() => endsWithAnswer && scrollView.current?.scrollToEnd()}
-        keyboardShouldPersistTaps="handled"
         contentContainerStyle={{ paddingBottom: bottom + 24 }}
       >
         {children}

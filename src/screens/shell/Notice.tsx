@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { ScrollView } from "@/components/lists";
 import { OrvelMark } from "@/components/OrvelMark";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useTheme } from "@/theme";

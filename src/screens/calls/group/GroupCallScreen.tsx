@@ -1,9 +1,10 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { hangupGroupCall, toggleGroupCallMute } from "@/calls/group";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { callAudio } from "@/platform/callAudio";
 import { type GroupCallStatus, useGroupCall } from "@/store/groupCall";
 import { useTheme } from "@/theme";

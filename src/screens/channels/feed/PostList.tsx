@@ -1,8 +1,9 @@
 import { type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, PixelRatio, Pressable, StyleSheet } from "react-native";
+import { PixelRatio, Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { FlatList } from "@/components/lists";
 import { RefreshControl } from "@/platform/refreshControl";
 import { lostIn, useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
@@ -82,7 +83,6 @@ export function PostList(props: PostListProps) {
         </>
       }
       refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
-      keyboardShouldPersistTaps="handled"
       maintainVisibleContentPosition={KEEP_PLACE}
       contentContainerStyle={styles.posts}
       style={styles.all}

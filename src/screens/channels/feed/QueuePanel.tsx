@@ -1,10 +1,11 @@
 import { useCallback } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { ScrollView } from "@/components/lists";
 import { themedAlert } from "@/components/themedAlert";
 import { formatQueueWhen } from "@/screens/chats/schedule/dateTime";
 import { readPostText, useOpened, useQueue } from "@/screens/chats/schedule/useQueue";
@@ -81,7 +82,7 @@ export function QueuePanel({ queue, onClose }: QueuePanelProps) {
         </AppText>
         <IconButton t={t} icon="X" label={translate("common.close")} onPress={onClose} />
       </View>
-      <ScrollView keyboardShouldPersistTaps="handled" style={styles.rows}>
+      <ScrollView style={styles.rows}>
         {queue.map(({ id, sendAt, status }) => (
           <View key={id} style={styles.row}>
             <Icon name={status === "failed" ? "X" : "Timer"} size={16} color={t.textDim} />

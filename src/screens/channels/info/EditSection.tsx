@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet } from "react-native";
+import { StyleSheet } from "react-native";
 import { BottomSheet } from "@/components/BottomSheet";
 import { FieldLabel } from "@/components/FieldLabel";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { Row } from "@/components/Row";
 import { Section } from "@/components/Section";
@@ -75,7 +76,7 @@ function EditForm({ channel, onSaved }: { channel: SubscribedChannel; onSaved: (
     );
   };
   return (
-    <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.form}>
+    <ScrollView contentContainerStyle={styles.form}>
       <TextField
         t={t}
         maxLength={MAX_NAME}

@@ -3,13 +3,13 @@ import { useTranslation } from "react-i18next";
 import {
   type NativeScrollEvent,
   type NativeSyntheticEvent,
-  ScrollView,
   StyleSheet,
   useWindowDimensions,
   View,
 } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { IconButton } from "@/components/IconButton";
+import { ScrollView } from "@/components/lists";
 import { Modal } from "@/components/Modal";
 import { FONTS, useTheme } from "@/theme";
 import { partsOf } from "./longText";

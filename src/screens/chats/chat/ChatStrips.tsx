@@ -1,10 +1,11 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { useClosing } from "@/components/closings";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import { ScrollView } from "@/components/lists";
 import { Told } from "@/components/Told";
 import { themedAlert } from "@/components/themedAlert";
 import { useLargeText } from "@/components/useLargeText";
@@ -38,11 +39,7 @@ export function ChatStrips(props: ChatStripsProps) {
   const onVerify = props.onVerify ?? props.onContactDetail;
   return (
     <>
-      <ScrollView
-        style={styles.strips}
-        alwaysBounceVertical={false}
-        keyboardShouldPersistTaps="handled"
-      >
+      <ScrollView style={styles.strips} alwaysBounceVertical={false}>
         <SearchResults t={t} search={search} />
         <Offline t={t} />
         {changedKey ? (

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Keyboard, StyleSheet, type TextInput, View } from "react-native";
+import { Keyboard, StyleSheet, type TextInputInstance, View } from "react-native";
 import { IconButton } from "@/components/IconButton";
 import { SendButton } from "@/components/SendButton";
 import { TextField } from "@/components/TextField";
@@ -53,7 +53,7 @@ export function Composer(props: ComposerProps) {
   const online = useConnection((s) => s.online);
   const isTimed = useMessages((s) => (s.ephemeralTimers[chatId] ?? 0) > 0);
   const isFetchingGif = useGifFetches((counts) => (counts[chatId] ?? 0) > 0);
-  const field = useRef<TextInput>(null);
+  const field = useRef<TextInputInstance>(null);
   const draft = useDraft(chatId);
   const hasText = draft.text.trim() !== "";
   const hasTimer = isTimed && onEphemeral !== undefined;

@@ -10,10 +10,17 @@ import {
   useRef,
 } from "react";
 import { useTranslation } from "react-i18next";
-import { FlatList, Pressable, StyleSheet, View } from "react-native";
+import {
+  type FlatListInstance,
+  Pressable,
+  StyleSheet,
+  View,
+  type ViewInstance,
+} from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { SightContext, useSight } from "@/components/inSight";
+import { FlatList } from "@/components/lists";
 import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { RefreshControl } from "@/platform/refreshControl";
 import { useConnection } from "@/store/connection";
@@ -121,13 +128,13 @@ const Messages = memo(function Messages(
   }, [chatId, matches, from, to]);
   const found = matches?.[current];
   const { refreshing, onRefresh } = useSyncRefresh(useIdentity((s) => s.identity));
-  const list = useRef<FlatList<ChatRow>>(null);
+  const list = useRef<FlatListInstance>(null);
   const listKey = matches ? `found ${place}` : `${moves}`;
   const { keepPlace, isAway, onScroll, lead } = useListEnd(
     listKey,
     matches ? range.hasNewer : hasNewer,
   );
-  const frame = useRef<View>(null);
+  const frame = useRef<ViewInstance>(null);
   const { jumpTo, jumpToNewest, isJumping, stop, holdRow, onScrollToIndexFailed } = useJump(
     list,
     frame,
@@ -249,7 +256,6 @@ const Messages = memo(function Messages(
         onScrollToIndexFailed={onScrollToIndexFailed}
         onViewableItemsChanged={props.onSight}
         refreshControl={<RefreshControl refreshing={refreshing} onRefresh={onRefresh} />}
-        keyboardShouldPersistTaps="handled"
         keyboardDismissMode="interactive"
         showsVerticalScrollIndicator={false}
         initialNumToRender={16}
@@ -270,7 +276,7 @@ interface RowProps extends ChatRow {
   isFound: boolean;
   mayFetch: boolean;
   draw?: (message: BubbleProps) => ReactNode;
-  hold: (id: string, view: View | null) => void;
+  hold: (id: string, view: ViewInstance | null) => void;
   onReply?: (message: Message) => void;
   onQuotePress: (message: Message) => void;
   onLongPress: (message: Message) => void;
@@ -295,7 +301,7 @@ const Row = memo(function Row(props: RowProps) {
   };
   const { id } = message;
   const reply = useCallback(() => onReply?.(message), [onReply, message]);
-  const holdThis = useCallback((view: View | null) => hold(id, view), [hold, id]);
+  const holdThis = useCallback((view: ViewInstance | null) => hold(id, view), [hold, id]);
   return (
     <View ref={holdThis} style={styles.row}>
       {startsNews ? <NewsLine t={ground} /> : null}

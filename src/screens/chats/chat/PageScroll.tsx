@@ -1,10 +1,6 @@
 import { useLayoutEffect, useRef } from "react";
-import {
-  type NativeScrollEvent,
-  type NativeSyntheticEvent,
-  ScrollView,
-  type ScrollViewProps,
-} from "react-native";
+import type { NativeScrollEvent, NativeSyntheticEvent, ScrollViewProps } from "react-native";
+import { ScrollView } from "@/components/lists";
 
 /** No event is on its way for longer. */
 const LATE_MS = 500;

@@ -1,7 +1,8 @@
 import { render, screen, waitFor } from "@testing-library/react";
-import { Pressable, ScrollView, Text } from "react-native";
+import { Pressable, Text } from "react-native";
 import { beforeEach, expect, test, vi } from "vitest";
 import { cdp } from "vitest/browser";
+import { ScrollView } from "@/components/lists";
 import { Phone } from "../../../../test/renderScreen";
 import { SwipeableMessage, SwipeableMessages } from "./SwipeableMessage";
 

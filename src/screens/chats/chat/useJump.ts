@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useRef } from "react";
-import type { FlatList, View } from "react-native";
+import type { FlatListInstance, ViewInstance } from "react-native";
 import type { ChatRow } from "./rows";
 
 const STEP_MS = 60;
@@ -16,7 +16,7 @@ interface Place {
   height: number;
 }
 
-const placeOf = (view: View): Promise<Place> =>
+const placeOf = (view: ViewInstance): Promise<Place> =>
   new Promise((resolve) => {
     view.measureInWindow((_x, top, _width, height) => resolve({ top, height }));
   });
@@ -38,22 +38,22 @@ const isEndInView = (row: Place, list: Place): boolean =>
  * no further page may come in between.
  */
 export function useJump(
-  list: RefObject<FlatList<ChatRow> | null>,
-  frame: RefObject<View | null>,
+  list: RefObject<FlatListInstance | null>,
+  frame: RefObject<ViewInstance | null>,
   rows: readonly ChatRow[],
   /** The list leaves its end. */
   lead: () => void,
 ) {
   const latest = useRef(rows);
   latest.current = rows;
-  const views = useRef(new Map<string, View>());
+  const views = useRef(new Map<string, ViewInstance>());
   const jump = useRef<symbol | null>(null);
   const stop = useCallback(() => {
     jump.current = null;
   }, []);
   useEffect(() => stop, [stop]);
 
-  const holdRow = useCallback((id: string, view: View | null) => {
+  const holdRow = useCallback((id: string, view: ViewInstance | null) => {
     if (view) views.current.set(id, view);
     else views.current.delete(id);
   }, []);

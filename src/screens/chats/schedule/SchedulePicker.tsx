@@ -1,11 +1,12 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
 import { AppText } from "@/components/AppText";
 import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
+import { ScrollView } from "@/components/lists";
 import { Modal } from "@/components/Modal";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { TextField } from "@/components/TextField";
@@ -71,7 +72,6 @@ function Sheet({ onClose, onConfirm }: Omit<SchedulePickerProps, "visible">) {
 
   return (
     <ScrollView
-      keyboardShouldPersistTaps="handled"
       alwaysBounceVertical={false}
       style={[styles.sheet, { backgroundColor: t.surface }]}
       contentContainerStyle={[styles.content, { paddingBottom: Math.max(bottom, 16) }]}

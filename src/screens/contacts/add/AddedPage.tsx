@@ -1,8 +1,9 @@
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useTheme } from "@/theme";
 import type { Contact } from "@/types/contact";

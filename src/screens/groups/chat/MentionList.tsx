@@ -1,7 +1,8 @@
 import { type Ref, type RefObject, useImperativeHandle, useLayoutEffect, useState } from "react";
-import { Pressable, ScrollView, StyleSheet } from "react-native";
+import { Pressable, StyleSheet } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
+import { ScrollView } from "@/components/lists";
 import { TOUCH_SIZE } from "@/components/metrics";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
@@ -57,10 +58,7 @@ function Names({ members, text, onChange }: Written & Pick<MentionListProps, "me
   const found = mentionsFor(query, members, ownId, contactOf);
   if (found.length === 0) return null;
   return (
-    <ScrollView
-      keyboardShouldPersistTaps="handled"
-      style={[styles.list, { backgroundColor: t.surface, borderTopColor: t.divider }]}
-    >
+    <ScrollView style={[styles.list, { backgroundColor: t.surface, borderTopColor: t.divider }]}>
       {found.map(({ orvelId, name, publicName, contact }) => (
         <Pressable
           key={orvelId}

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, ScrollView, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
@@ -8,6 +8,7 @@ import { Card } from "@/components/Card";
 import { FieldLabel } from "@/components/FieldLabel";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
+import { ScrollView } from "@/components/lists";
 import { Section } from "@/components/Section";
 import { SendButton } from "@/components/SendButton";
 import { TextField } from "@/components/TextField";
@@ -43,10 +44,7 @@ export function ComposePage({ group, work, onSaved }: ComposePageProps) {
       ? "groupPosts.scheduleRecurring"
       : "groupPosts.schedulePost";
   return (
-    <ScrollView
-      keyboardShouldPersistTaps="handled"
-      contentContainerStyle={[styles.page, { paddingBottom: bottom + 16 }]}
-    >
+    <ScrollView contentContainerStyle={[styles.page, { paddingBottom: bottom + 16 }]}>
       <FieldLabel t={t} text={translate("groupPosts.publishAs")} />
       <Choices
         t={t}

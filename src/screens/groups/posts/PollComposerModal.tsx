@@ -1,7 +1,8 @@
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet } from "react-native";
+import { StyleSheet } from "react-native";
 import { BottomSheet } from "@/components/BottomSheet";
 import { DialogButtons } from "@/components/DialogButtons";
+import { ScrollView } from "@/components/lists";
 import { themedAlert } from "@/components/themedAlert";
 import { useLatestState } from "@/components/useLatestState";
 import type { ThemePalette } from "@/theme";
@@ -44,11 +45,7 @@ function Editor({ t, initial, onClose, onSave }: Omit<PollComposerModalProps, "v
   };
   return (
     <>
-      <ScrollView
-        keyboardShouldPersistTaps="handled"
-        style={styles.fields}
-        contentContainerStyle={styles.content}
-      >
+      <ScrollView style={styles.fields} contentContainerStyle={styles.content}>
         <PollFields poll={typed} onChange={(change) => setTyped(change(latest.current))} />
       </ScrollView>
       <DialogButtons t={t} label={translate("common.ok")} onCancel={onClose} onDone={save} />

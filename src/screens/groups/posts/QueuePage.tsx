@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { FlatList, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { Card } from "@/components/Card";
@@ -8,6 +8,7 @@ import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
 import type { IconName } from "@/components/icons";
+import { FlatList } from "@/components/lists";
 import { Picture } from "@/components/Picture";
 import { themedAlert } from "@/components/themedAlert";
 import { formatQueueWhen } from "@/screens/chats/schedule/dateTime";
@@ -37,7 +38,6 @@ export function QueuePage({ group, isOwner, queue, opened, onEdit, onNew }: Queu
     <FlatList
       data={queue}
       extraData={opened}
-      keyboardShouldPersistTaps="handled"
       keyExtractor={({ id }) => id}
       contentContainerStyle={[styles.page, { paddingBottom: bottom + 16 }]}
       ListHeaderComponent={

@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
-import { ScrollView, StyleSheet, useWindowDimensions, View } from "react-native";
+import { StyleSheet, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AboveKeyboard } from "@/components/AboveKeyboard";
+import { ScrollView } from "@/components/lists";
 import { NewButtons } from "@/components/NewButtons";
 import { useLargeText } from "@/components/useLargeText";
 import { useTheme } from "@/theme";
@@ -35,7 +36,6 @@ export function Stage({ children, buttons, hasField = false }: StageProps) {
           isLow && styles.lowPage,
           scrollsAll || !row ? end : null,
         ]}
-        keyboardShouldPersistTaps="handled"
         alwaysBounceVertical={false}
       >
         <View style={[styles.content, isLow && styles.lowContent]}>{children}</View>

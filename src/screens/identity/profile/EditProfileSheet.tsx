@@ -1,10 +1,11 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { Avatar } from "@/components/Avatar";
 import { BottomSheet } from "@/components/BottomSheet";
 import { DialogButtons } from "@/components/DialogButtons";
 import { FieldLabel } from "@/components/FieldLabel";
+import { ScrollView } from "@/components/lists";
 import { PhotoButtons } from "@/components/PhotoButtons";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
@@ -81,7 +82,6 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
       cover={photo.cropper}
     >
       <ScrollView
-        keyboardShouldPersistTaps="handled"
         alwaysBounceVertical={false}
         contentContainerStyle={styles.fields}
         style={styles.scroll}

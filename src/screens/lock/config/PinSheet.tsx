@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
+import { ScrollView } from "@/components/lists";
 import { Modal } from "@/components/Modal";
 import { TopBar } from "@/components/TopBar";
 import { useOpening } from "@/components/useOpening";

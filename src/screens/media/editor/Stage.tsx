@@ -1,5 +1,5 @@
 import type { ReactNode, Ref } from "react";
-import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View, type ViewInstance } from "react-native";
 import { Picture } from "@/components/Picture";
 import type { Frame } from "./place";
 import type { StageState } from "./useStage";
@@ -7,7 +7,7 @@ import type { StageState } from "./useStage";
 interface StageProps {
   stage: StageState;
   /** Of what the recipient gets to see. */
-  view?: Ref<View>;
+  view?: Ref<ViewInstance>;
   /** What lies on the picture, and is sent with it. */
   drawing?: ReactNode;
   /** What only the user sees. */

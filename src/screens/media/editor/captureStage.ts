@@ -1,5 +1,5 @@
 import type { RefObject } from "react";
-import { Keyboard, type View } from "react-native";
+import { Keyboard, type ViewInstance } from "react-native";
 import { pause } from "@/platform/time/pause";
 import { viewCapture } from "@/platform/viewCapture";
 
@@ -13,7 +13,7 @@ const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
  * would be part of the picture.
  */
 export async function captureStage(
-  view: RefObject<View | null>,
+  view: RefObject<ViewInstance | null>,
   options: { quality: number; to: string },
 ): Promise<void> {
   if (Keyboard.isVisible()) {

@@ -6,7 +6,6 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { GhostButton } from "@/components/GhostButton";
 import { IconButton } from "@/components/IconButton";
-import { useCoversLists } from "@/components/inSight";
 import { Modal } from "@/components/Modal";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useIsSeen } from "@/components/shown";
@@ -35,7 +34,9 @@ export function TrimHost() {
       statusBarTranslucent
       visible={isOpen}
       animationType="slide"
-      onRequestClose={() => request && confirmCancel(() => request.finish(null))}
+      onRequestClose={() => {
+        if (request) confirmCancel(() => request.finish(null));
+      }}
     >
       {request ? <TrimPage key={request.uri} request={request} /> : null}
     </Modal>
@@ -55,7 +56,6 @@ function TrimPage({ request }: { request: TrimRequest }) {
   const { uri, maxS, finish } = request;
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
-  useCoversLists();
   const [durationS, setDurationS] = useState<number | null>(null);
   const [part, setPart] = useState<Part>({ startS: 0, endS: 0 });
   const [cutting, setCutting] = useState<AbortController | null>(null);

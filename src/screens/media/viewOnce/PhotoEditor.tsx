@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { Pressable, StyleSheet, View } from "react-native";
+import { Pressable, StyleSheet, View, type ViewInstance } from "react-native";
 import { GestureDetector } from "react-native-gesture-handler";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
@@ -59,7 +59,7 @@ export function PhotoEditor({ t, photo, work, onBack, onDone }: PhotoEditorProps
   const { t: translate } = useTranslation();
   const { bottom } = useSafeAreaInsets();
   const stage = useStage();
-  const view = useRef<View>(null);
+  const view = useRef<ViewInstance>(null);
   const isDrawing = useRef(false);
   const [tool, setTool] = useState<Tool | null>(null);
   const [colour, setColour] = useState<string>(COLOURS[0]);

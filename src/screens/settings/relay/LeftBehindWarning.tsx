@@ -1,7 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ScrollView, StyleSheet, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
+import { ScrollView } from "@/components/lists";
 import type { RelayRef } from "@/net/relay";
 import { useChannels } from "@/store/channels";
 import { useContacts } from "@/store/contacts";
