@@ -1,3 +1,4 @@
+import { appState } from "@/platform/appState";
 import { interruptible } from "@/platform/time/interruption";
 import { giveUpAfter } from "@/platform/time/timers";
 import type { TorStatus } from "@/platform/tor/types";
@@ -11,11 +12,29 @@ const PATIENCE_MS = 20_000;
 const LIST_PROGRESS = 15;
 const LIST_PATIENCE_MS = 60_000;
 
+const listeners = new Set<() => void>();
+/** By the present way, since Tor was on: one that begins anew all the time doesn't get on. */
+let furthest = 0;
+
+useTorConnection.subscribe((now, before) => {
+  if (now.transport !== before.transport) furthest = 0;
+  if (now.progress <= Math.max(before.progress, furthest)) return;
+  furthest = now.progress < 100 ? now.progress : 0;
+  for (const listener of [...listeners]) listener();
+});
+
+/** It may have been ended while the app was away. */
+const forgetFurthest = (): void => {
+  furthest = 0;
+};
+appState.onChange(forgetFurthest);
+appState.onTimersChange(forgetFurthest);
+
 /** Each time that Tor has got further, and not when the same is told again. */
-export const onTorGettingOn = (listener: () => void): (() => void) =>
-  useTorConnection.subscribe((now, before) => {
-    if (now.progress > before.progress) listener();
-  });
+export function onTorGettingOn(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
 
 /** How long Tor may be silent now, before it counts as stuck. */
 export function torPatienceMs(): number {

@@ -62,6 +62,36 @@ test("nobody is told while Tor gets on, also where it loads its list without a w
   expect(result.current.hasError).toBe(true);
 });
 
+test("a Tor that begins anew all the time doesn't hold the page back, and has its time after a return", async () => {
+  await renderScreen(<div />);
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(false);
+  vi.useFakeTimers();
+  const { result } = renderHook(() => useNetworkError(false));
+  const torGoesTo = (progress: number) => {
+    act(() => useTorConnection.setState({ progress }));
+    act(() => vi.advanceTimersByTime(7_000));
+  };
+  const beginsAnew = () => {
+    for (let start = 0; start < 5; start++) for (const progress of [5, 10, 0]) torGoesTo(progress);
+  };
+  act(() => useTorConnection.setState({ progress: 100 })); // it was on before
+  act(() => useTorConnection.setState({ progress: 0 }));
+  act(() => useConnection.setState({ online: false }));
+  torGoesTo(5);
+  expect(result.current.hasError).toBe(false);
+  beginsAnew();
+  expect(result.current.hasError).toBe(true);
+  for (const isHidden of [true, false]) {
+    hidden.mockReturnValue(isHidden);
+    act(() => void document.dispatchEvent(new Event("visibilitychange")));
+    act(() => useTorConnection.setState({ progress: isHidden ? 0 : 5 }));
+  }
+  torGoesTo(10);
+  expect(result.current.hasError).toBe(false);
+  beginsAnew();
+  expect(result.current.hasError).toBe(true);
+});
+
 test("the page is held back by the first try to register, and goes for no later one", async () => {
   await renderScreen(<div />);
   vi.useFakeTimers();

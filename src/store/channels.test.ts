@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import {
   buildAndSealPost,
   generateCEK,
@@ -19,6 +19,7 @@ import {
 import { loadChannelFeed, saveContact, withDb } from "@/db/local";
 import { setFault } from "@/platform/faults";
 import { notifications } from "@/platform/notifications";
+import { pause } from "@/platform/time/pause";
 import { setLoggedIn } from "@/socket/relaySocket";
 import type { PostRow } from "@/types/channel";
 import { toB64 } from "@/utils/encoding";
@@ -30,6 +31,7 @@ import { emptyFeeds, forgetChannels, lostIn, strangersIn, useChannels } from "./
 import { openContentKey } from "./channels/joining";
 import { leaveChannel } from "./channels/ownership";
 import { channelRelay } from "./channels/relay";
+import { sendTombstone } from "./channels/signedRequests";
 import { useContacts } from "./contacts";
 import { usePreferences } from "./preferences";
 
@@ -529,4 +531,33 @@ test("only the content key that the manifest names is taken", () => {
   };
   expect(open(cek)).toEqual(cek);
   expect(open(other)).toBe("cek_mismatch");
+});
+
+test("what an owner signs has the time at which it leaves, however long the relay was out of reach", async () => {
+  const { channelId, channelEd25519Secret } = await followChannel("Own", true);
+  const socket = serveChannels({});
+  setLoggedIn(false);
+  const asked = [
+    store().listPendingJoins(channelId),
+    store().answerJoinRequest(channelId, "", false),
+    sendTombstone(channelId, channelEd25519Secret),
+  ];
+  await pause(100);
+  const reachedAt = Date.now();
+  setLoggedIn(true);
+  await Promise.all(asked);
+  const times = ["pending", "approve", "tombstone"].map(
+    (request) => Number(socket.payloadOf(`pubchannel:${request}`)?.ts) - reachedAt,
+  );
+  expect(Math.min(...times)).toBeGreaterThanOrEqual(0);
+});
+
+test("a sync in the background doesn't wait for each channel when the relay is gone", async () => {
+  for (let i = 0; i < 12; i++) await followChannel(`${i}`);
+  serveChannels({});
+  await store().hydrateSubscribed();
+  const reach = vi.spyOn(channelRelay(), "reach").mockRejectedValue(new Error("offline"));
+  expect(await store().syncSubscribedForBackground(await makeUser())).toBe(0);
+  expect(reach.mock.calls.length).toBeLessThan(12);
+  reach.mockRestore();
 });

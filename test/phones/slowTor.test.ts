@@ -242,3 +242,17 @@ test.each<[string, readonly string[], (phone: Phone) => Promise<unknown>]>([
     await phone.stop();
   },
 );
+
+test("without a network nobody waits for the loads of a channel one after another", async () => {
+  const { relays, anna, channelId } = world;
+  const phone = await openApp(anna.folder, false);
+  const ends: string[] = [];
+  const note = (end: string) => () => void ends.push(end);
+  const loads = [1, 2, 3, 4, 5, 6].map(() => phone.app.loadFeed(channelId).catch(note("load")));
+  const post = phone.app.postToChannel(channelId, "Hello").catch(note("post"));
+  await passWhile(relays, Promise.race(loads));
+  await relays.jump(MOMENT_MS);
+  await until(() => ends.length === 7);
+  await Promise.all([...loads, post]);
+  await phone.stop();
+});

@@ -8,7 +8,12 @@ import { setBiometrics } from "@/platform/biometrics/index.web";
 import { setFault } from "@/platform/faults";
 import { pause } from "@/platform/time/pause";
 import { useIdentity } from "@/store/identity";
-import { loadAttemptsState, resetAttempts, saveAttemptsState } from "@/store/lock/attempts";
+import {
+  loadAttemptsState,
+  noteOpenedByFinger,
+  resetAttempts,
+  saveAttemptsState,
+} from "@/store/lock/attempts";
 import { showReal } from "@/store/lock/modeSwitch";
 import { type PanicConfig, updatePanicConfig } from "@/store/lock/panicConfig";
 import { DURESS_PIN_SALT, hashPinWithSalt, setPIN } from "@/store/lock/pin";
@@ -74,6 +79,28 @@ test("slips that a finger has followed never wipe the phone, but the waits go on
     if (slip === 5) await saveAttemptsState({ ...state, lockedUntilMs: null }); // it has passed
   }
   expect(await readWipeMark()).toBeNull();
+});
+
+test("a lock that is tried out forgets its slips once another one over it was opened", async () => {
+  await open(PIN, { autoWipe: true });
+  for (const left of [/4 attempts/, /3 attempts/]) {
+    await type("111111");
+    await screen.findByText(left);
+  }
+  await noteOpenedByFinger();
+  await type("111111");
+  await screen.findByText(/4 attempts/);
+});
+
+test("slips are forgotten with the right PIN, also when that can't be stored", async () => {
+  const { rerender, onUnlock } = await open(PIN, { autoWipe: true }, 4);
+  setFault("secureStore.setItem", "fail");
+  await resetAttempts();
+  setFault("secureStore.setItem", null);
+  rerender(<LockScreen key="later" onUnlock={onUnlock} onPanic={() => {}} />);
+  await screen.findByText("Enter your PIN");
+  await type("111111");
+  await screen.findByText(/4 attempts/);
 });
 
 test("while wrong PINs can wipe the phone, it says after a wait how many are left until then", async () => {

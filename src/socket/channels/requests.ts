@@ -81,6 +81,12 @@ const listOf = (value: unknown): unknown[] | undefined =>
 
 /** The part of public channels in the protocol of the relay's socket. */
 export const channelRequests: ChannelRelay = {
+  async reach() {
+    const checkProfile = guardProfile();
+    const isReached = isConnected() || (await untilLogin());
+    checkProfile();
+    if (!isReached) throw new Error("offline");
+  },
   async pubchannelJoin(channelId, deliveryToken) {
     const answer = await request("pubchannel:join", { channelId, deliveryToken });
     const { contentKeyEnvelope, manifest } = answer;

@@ -90,7 +90,15 @@ export const feedActions: ActionsCreator<FeedActions> = (_, get, store) => ({
     if (isDuress()) return 0;
     await hydrateFirst(store);
     let count = 0;
+    let isRelayGone = false; // the system gives little time, and each channel would wait for it
     await inLanes(get().subscribed, LOAD_LANES, async ({ channelId }) => {
+      if (isRelayGone) return;
+      try {
+        await channelRelay().reach();
+      } catch {
+        isRelayGone = true;
+        return;
+      }
       const seqNum = () => get().heads[channelId]?.seqNum ?? -1;
       const before = seqNum();
       await pullFeed(store, channelId, identity).catch(() => {});

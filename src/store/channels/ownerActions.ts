@@ -127,8 +127,9 @@ export const ownerActions: ActionsCreator<OwnerActions> = (_, __, store) => ({
     const step = guardSteps();
     const secret = await signingKeyOf(channelId);
     if (!secret) return NOT_OWNER;
-    const ts = Date.now();
     try {
+      await channelRelay().reach(); // what is signed has the time at which it leaves
+      const ts = Date.now();
       const signature = toB64(signPendingList(channelId, ts, secret));
       const answer = await step(channelRelay().pubchannelPending(channelId, ts, signature));
       return answer.ok ? { ok: true, pending: answer.pending ?? [] } : refuse(answer.error);
@@ -151,10 +152,11 @@ export const ownerActions: ActionsCreator<OwnerActions> = (_, __, store) => ({
         return refuse(wordOf(error, "seal_failed"));
       }
     }
-    const ts = Date.now();
     try {
-      const signature = toB64(signApprove(channelId, joinEpk, ts, secret));
       const relay = channelRelay();
+      await relay.reach();
+      const ts = Date.now();
+      const signature = toB64(signApprove(channelId, joinEpk, ts, secret));
       const answer = await step(
         relay.pubchannelApprove(channelId, joinEpk, envelope, ts, signature),
       );

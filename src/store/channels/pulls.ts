@@ -8,6 +8,7 @@ import { hideDeleted, progressOf, storeProgress } from "./feeds";
 import { listenToOwner } from "./ownerEvents";
 import { beginLoad, type LoadOptions, readPage } from "./pages";
 import { inReading, notifyNewPosts, openReader, type Reader, take } from "./reading";
+import { channelRelay } from "./relay";
 import { repeatForOwner } from "./repeating";
 import { fetchMissingKeys } from "./signers";
 import type { ChannelsStore } from "./state";
@@ -137,10 +138,14 @@ export async function pullFeed(
 ): Promise<Pulled | null> {
   const reader = await openReader(store, channelId, identity);
   if (!reader) return null;
-  // The relay tells what the owner has done while the user was away.
-  const stopListening = listenToOwner(store, identity, channelId);
+  let stopListening = () => {};
   try {
-    const read = () => inReading(reader, () => readOn(reader, options));
+    const read = async () => {
+      await channelRelay().reach(); // side by side: without a network each would wait for the others, too
+      // The relay tells what the owner has done while the user was away.
+      stopListening = listenToOwner(store, identity, channelId);
+      return inReading(reader, () => readOn(reader, options));
+    };
     const pulled = await whileLoading(store, channelId, read).catch((failure: unknown) => {
       noteTrouble(reader, messageOf(failure));
       throw failure;

@@ -33,6 +33,11 @@ type Subscribe<Event extends keyof ChannelEvents> = (
 
 /** The requests fail when no answer comes. */
 export interface ChannelRelay {
+  /**
+   * Waits as each request does, and fails for another profile. It comes before a lock is taken that others
+   * need, and before something is signed with its time.
+   */
+  reach(): Promise<void>;
   pubchannelJoin(
     channelId: string,
     deliveryToken: string,

@@ -20,7 +20,8 @@ export async function uploadAvatar(
 }
 
 /** Ends the channel for everybody. */
-export function sendTombstone(channelId: string, secret: Uint8Array) {
+export async function sendTombstone(channelId: string, secret: Uint8Array) {
+  await channelRelay().reach(); // what is signed has the time at which it leaves
   const ts = Date.now();
   const signature = signTombstone(channelId, ts, secret);
   return channelRelay().pubchannelTombstone(channelId, ts, toB64(signature));

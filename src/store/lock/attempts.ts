@@ -40,9 +40,19 @@ export function formatCooldown(seconds: number): string {
   return `${minutes}:${twoDigits(Math.floor(seconds % 60))}`;
 }
 
+/** What the storage hasn't taken: until the process ends it holds all the same. */
+let unstored: AttemptsState | null = null;
+
+async function store(state: AttemptsState): Promise<void> {
+  unstored = state;
+  await ss.set(ITEM, JSON.stringify(state));
+  if (unstored === state) unstored = null;
+}
+
 /** Fails when the item can't be read: that isn't a clean record. */
 export async function loadAttemptsState(now = Date.now()): Promise<AttemptsState> {
-  const { count, lockedUntilMs, sinceOpened, hasTriedFree } = parseRecord(await ss.get(ITEM)) ?? {};
+  const known: Record<string, unknown> = { ...(unstored ?? parseRecord(await ss.get(ITEM))) };
+  const { count, lockedUntilMs, sinceOpened, hasTriedFree } = known;
   const failures = isNumber(count) && count >= 0 ? Math.floor(count) : 0;
   const state: AttemptsState = {
     count: failures,
@@ -60,28 +70,18 @@ export async function loadAttemptsState(now = Date.now()): Promise<AttemptsState
 }
 
 export const saveAttemptsState = (state: AttemptsState): Promise<void> =>
-  ss.set(ITEM, JSON.stringify(state)).catch(() => {});
+  store(state).catch(() => {});
 
 const change = (next: (state: AttemptsState) => AttemptsState): Promise<void> =>
-  inTurn(locks.item(ITEM), async () =>
-    ss.set(ITEM, JSON.stringify(next(await loadAttemptsState()))),
-  );
-
-/** With what only memory holds, as the storage couldn't take it. */
-const withKnown = (state: AttemptsState, known: AttemptsState): AttemptsState => ({
-  ...state,
-  count: Math.max(state.count, known.count),
-  sinceOpened: Math.max(state.sinceOpened, known.sinceOpened),
-});
+  inTurn(locks.item(ITEM), async () => store(next(await loadAttemptsState())));
 
 /** Before each try. Fails when a wrong PIN couldn't be counted over a restart. */
-export const needCountedTry = (known: AttemptsState): Promise<void> =>
-  change((state) => withKnown(state, known));
+export const needCountedTry = (): Promise<void> => change((state) => state);
 
-/** Gives what is known from now on, also when it can't be stored. */
+/** Gives what is known from now on, also when it can't be stored. `known` is for when it can't be read. */
 export const countWrongPin = (known: AttemptsState): Promise<AttemptsState> =>
   inTurn(locks.item(ITEM), async () => {
-    const before = withKnown(await readAgain(loadAttemptsState).catch(() => known), known);
+    const before = await readAgain(loadAttemptsState).catch(() => known);
     const count = before.count + 1;
     const waitMs = cooldownMsForCount(count);
     const lockedUntilMs = waitMs > 0 ? Date.now() + waitMs : null;
@@ -111,6 +111,6 @@ export const takeFreeTry = (): Promise<boolean> =>
   inTurn(locks.item(ITEM), async () => {
     const state = await loadAttemptsState();
     if (state.hasTriedFree) return false;
-    await ss.set(ITEM, JSON.stringify({ ...state, hasTriedFree: true }));
+    await store({ ...state, hasTriedFree: true });
     return true;
   });

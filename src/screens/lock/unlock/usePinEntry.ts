@@ -82,7 +82,7 @@ export function usePinEntry(onUnlock: () => void) {
 
   const waitUnlessCounted = async () => {
     try {
-      await readAgain(() => needCountedTry(known.current));
+      await readAgain(needCountedTry);
     } catch {
       setTriesAt(Date.now() + UNCOUNTED_TRY_MS);
       await pause(UNCOUNTED_TRY_MS);
