@@ -79,8 +79,9 @@ import { panic } from "./wiping";
  * entry here. It is loaded when it is first drawn (`metro.config.js`), so what has to listen from the
  * start is imported elsewhere.
  *
- * Screens are made of `components`; what a second one needs moves there, and into the gallery. Pictures
- * are drawn with `Picture`, which looks at their size first. What can open after a wait would lie over the
+ * Screens are made of `components`; what a second one needs moves there, and into the gallery. What is typed
+ * is held by `useWriting`, lists come from `components/lists`, and a button in a message is a `MessageButton`.
+ * Pictures are drawn with `Picture`, which looks at their size first. What can open after a wait would lie over the
  * lock: a window asks `useOpening`, and other apps open through `openOtherApp`. How something went that has
  * waited for a relay is told with `alertAfterWait`, or it would show in the decoy. Buttons that take the
  * place of others stand in `NewButtons`, or a double tap would press both. A window is a `components/Modal`;
