@@ -267,17 +267,16 @@ test("what is typed behind a post on its way is the next one, also while that ar
   const { channelId, field, button, sent } = await openChannel();
   await write(field);
   app.type("Hi");
+  const { getState } = app.inApp<typeof useMessages>("useMessages");
+  const isInField = () => getState().drafts[channelId]?.startsWith("Hi");
+  await until(isInField);
   app.touch(button);
   let typed = "";
-  const isTakenOut = (): boolean => {
-    const { drafts } = app.inApp<typeof useMessages>("useMessages").getState();
-    return drafts[channelId]?.startsWith("Hi") === false;
-  };
   const typeAtEachDrawing = () =>
     app.whileDrawing(() => {
       app.type("x");
       typed += "x";
-      if (!isTakenOut()) typeAtEachDrawing();
+      if (isInField()) typeAtEachDrawing();
     });
   const stop = app.inApp<typeof useChannels>("useChannels").subscribe(() => {
     if (sent().length === 0) return;
@@ -285,4 +284,19 @@ test("what is typed behind a post on its way is the next one, also while that ar
     typeAtEachDrawing();
   });
   await until(() => typed && app.keyboard()?.text === typed);
+});
+
+test("a member who is named while the phone is busy stands behind all that was typed", async () => {
+  const { getState } = app.inApp<typeof useGroups>("useGroups");
+  const group = await getState().createGroup("Chess", [chatId], "#05b875");
+  goTo({ stack: [{ name: "groupChat", group }] });
+  await write();
+  app.type("@");
+  await shows(app, "@Emil");
+  app.whileBusy(BUSY_MS, () => {
+    app.moveCursor(0);
+    app.type("Hi ");
+    app.touch("@Emil");
+  });
+  await until(() => /^Hi @.+ $/.test(app.keyboard()?.text ?? ""));
 });

@@ -64,7 +64,7 @@ export function ChatScreen({ contact: opened, onBack, ...leads }: ChatScreenProp
         contact={contact}
         changedKey={changedKey}
         search={search}
-        isBrief={isWriting || (isLarge && Boolean(contact.pending))}
+        isBrief={isWriting || (isLarge && contact.pending === true)}
         onVerify={onVerify}
         onContactDetail={onContactDetail}
         onShowMessage={(message) => list.current?.show(message)}

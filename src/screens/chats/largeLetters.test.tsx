@@ -24,13 +24,12 @@ beforeEach(() => page.viewport(240, 427));
 
 async function openChat(change: Partial<Contact>): Promise<void> {
   await renderScreen(async () => {
-    const { orvelId: chatId } = await addPerson("Maria Bernasconi");
-    const { contacts } = useContacts.getState();
-    useContacts.setState({ contacts: contacts.map((one) => ({ ...one, ...change })) });
+    const contact = { ...(await addPerson("Maria Bernasconi")), ...change };
+    useContacts.setState({ contacts: [contact] });
+    const { orvelId: chatId } = contact;
     const message = { id: "1", chatId, senderId: chatId, direction: "in", createdAt: 1 } as const;
     await useMessages.getState().append({ ...message, body: "Hello, it's me" });
-    const [contact = contacts[0]] = useContacts.getState().contacts;
-    return <ChatScreen contact={contact as Contact} {...leads} />;
+    return <ChatScreen contact={contact} {...leads} />;
   });
 }
 
@@ -47,6 +46,7 @@ test("the keyboard has the room of all that isn't needed while writing", async (
   await openChat({ verified: false });
   const field = await screen.findByLabelText("Message field");
   const isThere = () => screen.queryByText(/^END-TO-END ENCRYPTED/) !== null;
-  const whileWriting = [isThere(), fireEvent.focus(field) && isThere()];
-  expect(whileWriting).toEqual([true, false]);
+  expect(isThere()).toBe(true);
+  fireEvent.focus(field);
+  expect(isThere()).toBe(false);
 });

@@ -44,8 +44,8 @@ export function PanicScreen({ onBack, onConfigureLock }: PanicScreenProps) {
   const isLockOn = usePreferences((s) => s.appLockEnabled);
   const [hasPin, setHasPin] = useState<boolean | null>(null);
   useEffect(() => {
-    readAgain(hasStoredPIN).then(setHasPin, () => setHasPin(false));
-  }, []);
+    if (isLockOn) readAgain(hasStoredPIN).then(setHasPin, () => setHasPin(false));
+  }, [isLockOn]); // the page stays open below the one that sets up the lock
   const isReady = isLockOn && hasPin === true;
   return (
     <View style={[styles.page, { backgroundColor: t.bg }]}>

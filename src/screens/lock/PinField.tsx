@@ -5,15 +5,13 @@ import { useTheme } from "@/theme";
 interface PinFieldProps {
   label: string;
   placeholder?: string;
-  /** How many digits fit in. */
-  length: number;
-  /** Of `useWriting`. */
+  /** Of `useWriting`, which takes only as many digits as fit in: the field may still hold earlier ones. */
   field: WritingField;
   onSubmit: () => void;
 }
 
 /** Takes a PIN in a dialog. Nobody can read it over the user's shoulder. */
-export function PinField({ label, length, field, ...props }: PinFieldProps) {
+export function PinField({ label, field, ...props }: PinFieldProps) {
   const { t } = useTheme();
   return (
     <TextField
@@ -25,7 +23,7 @@ export function PinField({ label, length, field, ...props }: PinFieldProps) {
       keyboard="digits"
       aria-label={label}
       enterKeyHint="done"
-      onChange={(text) => field.onChange(text.replace(/\D/g, "").slice(0, length))}
+      onChange={(text) => field.onChange(text.replace(/\D/g, ""))}
     />
   );
 }

@@ -359,6 +359,14 @@ test("beside an own PIN of four digits no decoy PIN is saved, for it would never
   expect(await judgePin("654321")).toBe("wrong");
 });
 
+test("whoever comes back from setting up the lock finds the panic settings", async () => {
+  await renderScreen(async () => panic());
+  await screen.findByRole("button", { name: "Set up lock" });
+  await setPIN("123456");
+  await usePreferences.getState().set("appLockEnabled", true);
+  await screen.findByRole("button", { name: "Activate panic mode" });
+});
+
 test("everything can be wiped also while the panic settings are unreadable", async () => {
   await renderScreen(async () => {
     await setPIN("123456");

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { AppText } from "@/components/AppText";
 import { DialogForm } from "@/components/DialogForm";
 import { OverlayModal } from "@/components/OverlayModal";
+import { useLatestState } from "@/components/useLatestState";
 import { useMounted } from "@/components/useMounted";
 import { useWriting } from "@/components/useWriting";
 import { biometrics } from "@/platform/biometrics";
@@ -80,10 +81,10 @@ export function useLockConfirm(): LockConfirm {
 function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const pin = useWriting();
-  const [refusal, setRefusal] = useState<string | null>(null);
-  const [isChecking, setChecking] = useState(false);
   const [longest, setLongest] = useState(LONGEST_PIN);
+  const pin = useWriting("", (next) => next.length <= longest);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const [, setChecking, isChecking] = useLatestState(false);
   useEffect(() => {
     getStoredPinLength().then(
       (length) => setLongest(length ?? LONGEST_PIN),
@@ -92,7 +93,7 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
   }, []);
 
   const check = async () => {
-    if (isChecking) return;
+    if (isChecking.current) return; // by the return key and the button in one go
     setChecking(true);
     try {
       const verdict = await judgeAskedPin(pin.current());
@@ -110,13 +111,12 @@ function PinCard({ onClose }: { onClose: (isConfirmed: boolean) => void }) {
       title={translate("lockConfirm.title")}
       text={translate("lockConfirm.body")}
       label={translate("lockConfirm.confirm")}
-      disabled={() => pin.current().length < SHORTEST_PIN || isChecking}
+      disabled={() => pin.current().length < SHORTEST_PIN || isChecking.current}
       onCancel={() => onClose(false)}
       onDone={() => void check()}
     >
       <PinField
         label={translate("lockConfirm.body")}
-        length={longest}
         field={{
           ...pin.field,
           onChange(typed) {

@@ -6,6 +6,7 @@ import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import type { IconName } from "@/components/icons";
 import { themedAlert } from "@/components/themedAlert";
+import { useLargeText } from "@/components/useLargeText";
 import { useMounted } from "@/components/useMounted";
 import { withdrawNotifications } from "@/notifications/push";
 import { launcherIcon } from "@/platform/launcherIcon";
@@ -86,6 +87,7 @@ interface IconTileProps {
 function IconTile({ variant, isSelected, disabled, onPress }: IconTileProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
+  const isLarge = useLargeText();
   const label = translate(variantLabelKey(variant.id));
   const { preview } = variant;
   return (
@@ -95,7 +97,11 @@ function IconTile({ variant, isSelected, disabled, onPress }: IconTileProps) {
       aria-checked={isSelected}
       disabled={disabled}
       onPress={onPress}
-      style={({ pressed }) => [styles.tile, (pressed || disabled) && styles.dimmed]}
+      style={({ pressed }) => [
+        styles.tile,
+        isLarge && styles.wideTile,
+        (pressed || disabled) && styles.dimmed,
+      ]}
     >
       <View
         style={[
@@ -148,6 +154,7 @@ const styles = StyleSheet.create({
   label: { marginHorizontal: 20, marginTop: 16, marginBottom: 8 },
   grid: { flexDirection: "row", flexWrap: "wrap", paddingHorizontal: 12 },
   tile: { width: "33.33%", alignItems: "center", gap: 6, paddingVertical: 10 },
+  wideTile: { width: "50%" },
   dimmed: { opacity: 0.6 },
   frame: {
     width: PICTURE_SIZE + 2 * FRAME,

@@ -64,7 +64,7 @@ test("what is written outlasts the page, and goes once it is posted, whoever has
   expect(again).toEqual(first); // so it isn't posted twice
   end();
   await waitFor(() => expect(field().value).toBe(""));
-  expect(useMessages.getState().drafts).toEqual({});
+  await waitFor(() => expect(useMessages.getState().drafts).toEqual({}));
 });
 
 const type = (...texts: string[]) => {

@@ -23,7 +23,7 @@ import { SchedulePicker } from "../schedule/SchedulePicker";
 import { type Conversation, sendToConversation } from "./conversation";
 import { ReplyStrip } from "./ReplyStrip";
 import { ScheduledStrip } from "./ScheduledStrip";
-import { useDraft } from "./useDraft";
+import { type Change, useDraft } from "./useDraft";
 import { VoiceNote } from "./VoiceNote";
 
 interface ComposerProps {
@@ -39,7 +39,7 @@ interface ComposerProps {
   /** What a long press on the send button does with a text to a group. */
   onSchedulePost?: (text: string) => void;
   /** Over the field, such as names that fit what is being written. */
-  suggest?: (text: string, onChange: (text: string) => void) => ReactNode;
+  suggest?: (text: string, onChange: (change: Change) => void) => ReactNode;
 }
 
 const MENU_CLOSES_MS = 100;
@@ -137,8 +137,8 @@ export function Composer(props: ComposerProps) {
   return (
     <View>
       <ScheduledStrip t={t} chatId={chatId} />
-      {props.suggest?.(draft.text, (next) => {
-        draft.write(next);
+      {props.suggest?.(draft.text, (change) => {
+        draft.write(change(draft.current()));
         field.current?.focus();
       })}
       {replyTo ? <ReplyStrip t={t} message={replyTo} onClose={onReplyEnd} /> : null}

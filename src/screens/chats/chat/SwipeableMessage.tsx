@@ -52,6 +52,12 @@ interface SwipeableMessagesProps {
  */
 export function SwipeableMessages({ children, disabled }: SwipeableMessagesProps) {
   const held = useSharedValue<Touched | null>(null);
+  useEffect(
+    () => () => {
+      held.value = null; // the phone's drawing thread would keep the message in memory for good
+    },
+    [held],
+  );
   const gesture = useMemo(
     () =>
       Gesture.Pan()

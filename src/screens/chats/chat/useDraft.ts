@@ -16,7 +16,8 @@ import { rememberShownData } from "@/store/shownData";
 const SAVE_DELAY_MS = 800;
 const TYPING_STOP_MS = 3_000;
 
-type Change = (text: string) => string;
+/** Of what was written last, which may not be drawn yet. */
+export type Change = (text: string) => string;
 
 interface OpenField {
   chatId: string;
@@ -29,11 +30,19 @@ const openFields = perProfile(() => new Set<OpenField>());
 /** By chat: what is on its way and still stands in the field, in front of what is written there. */
 const leaving = perProfile(() => new Map<string, string>());
 
+/** As it is where something else stands in front by now, such as an unsent text that came back. */
+const withoutFront = (text: string, front: string): string => {
+  const own = text.trimStart();
+  return own.startsWith(front) ? own.slice(front.length).trimStart() : text;
+};
+
 /** Wherever the text is by now: its page may have gone, and come back. Ends when it shows. */
 async function changeDraft(chatId: string, change: Change): Promise<void> {
-  const begun = [...openFields()].filter((one) => one.chatId === chatId && one.isBegun());
-  for (const { apply } of begun) apply(change);
-  if (begun.length > 0) return;
+  const open = [...openFields()].filter((one) => one.chatId === chatId);
+  const begun = open.filter((one) => one.isBegun());
+  // One that shows what is stored takes it at once as well: letters may come while it is being stored.
+  for (const { apply } of begun.length > 0 ? begun : open) apply(change);
+  if (open.length > 0) return;
   const { drafts, saveDraft } = useMessages.getState();
   await saveDraft(chatId, change(drafts[chatId] ?? "")).catch(() => {});
 }
@@ -155,7 +164,7 @@ export function useDraft(chatId: string) {
       return async () => {
         if (!sent || !isStillShown() || leaving().get(chatId) !== sent) return;
         leaving().delete(chatId);
-        await changeDraft(chatId, (text) => text.trimStart().slice(sent.length).trimStart());
+        await changeDraft(chatId, (text) => withoutFront(text, sent));
       };
     },
   };

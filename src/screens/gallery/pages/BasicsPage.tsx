@@ -12,6 +12,7 @@ import { OrvelMark } from "@/components/OrvelMark";
 import { OrvelWord } from "@/components/OrvelWord";
 import { PhotoButtons } from "@/components/PhotoButtons";
 import { PrimaryButton } from "@/components/PrimaryButton";
+import { SendButton } from "@/components/SendButton";
 import { Stat } from "@/components/Stat";
 import { TitleBadge } from "@/components/TitleBadge";
 import { TopBar } from "@/components/TopBar";
@@ -55,6 +56,27 @@ export function BasicsPage({ t }: { t: ThemePalette }) {
         <View style={styles.line}>
           <PrimaryButton t={t} full={false} label={text("common.save")} onPress={nothing} />
           <GhostButton t={t} full={false} disabled label={text("common.retry")} onPress={nothing} />
+        </View>
+        <View style={styles.line}>
+          <SendButton
+            t={t}
+            label={text("chat.sendAccessibilityLabel")}
+            canSend={() => true}
+            onSend={nothing}
+          />
+          <SendButton
+            t={t}
+            label={text("chat.sendAccessibilityLabel")}
+            canSend={() => false}
+            onSend={nothing}
+          />
+          <SendButton
+            t={t}
+            isBusy
+            label={text("chat.sendAccessibilityLabel")}
+            canSend={() => false}
+            onSend={nothing}
+          />
         </View>
         <ButtonRow>
           <GhostButton t={t} label={text("common.cancel")} onPress={nothing} />

@@ -141,7 +141,7 @@ const styles = StyleSheet.create({
     alignItems: "center",
     gap: 10,
     minHeight: 56,
-    paddingVertical: 4,
+    paddingVertical: 3,
     paddingLeft: 16,
     paddingRight: 4,
     borderBottomWidth: 1,

@@ -4,6 +4,7 @@ import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { ScrollView } from "@/components/lists";
 import { TOUCH_SIZE } from "@/components/metrics";
+import type { Change } from "@/screens/chats/chat/useDraft";
 import { useContacts } from "@/store/contacts";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
@@ -12,7 +13,7 @@ import { colorFromId } from "./sender";
 
 interface Written {
   text: string;
-  onChange: (text: string) => void;
+  onChange: (change: Change) => void;
 }
 
 export interface MentionListHandle {
@@ -63,7 +64,7 @@ function Names({ members, text, onChange }: Written & Pick<MentionListProps, "me
         <Pressable
           key={orvelId}
           role="button"
-          onPress={() => onChange(withMention(text, publicName))}
+          onPress={() => onChange((latest) => withMention(latest, publicName))}
           style={({ pressed }) => [styles.row, pressed && { backgroundColor: t.surface2 }]}
         >
           <Avatar

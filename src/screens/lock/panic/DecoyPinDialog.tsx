@@ -43,7 +43,7 @@ export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const mounted = useMounted();
-  const pin = useWriting();
+  const pin = useWriting("", (next) => next.length <= PIN_LENGTH);
   const [isSaving, setSaving] = useState(false);
   const [status, setStatus] = useState<keyof typeof TEXTS | null>(null);
 
@@ -72,7 +72,6 @@ export function DecoyPinDialog({ onClose, onSaved }: DecoyPinDialogProps) {
       <PinField
         label={translate("panic.duressPinModalTitle")}
         placeholder={translate("panic.duressPinPlaceholder")}
-        length={PIN_LENGTH}
         field={pin.field}
         onSubmit={() => void store()}
       />
