@@ -168,6 +168,12 @@ test.each<[string, Signed, Partial<ListToJudge>, object | null]>([
   ],
   ["less than is known, and nothing new", {}, { group: WITH_NEW, ownId: OTHER_ADMIN }, null],
   [
+    "the same, unsigned here",
+    {},
+    { group: { ...WITH_NEW, adminSig: undefined }, ownId: OTHER_ADMIN },
+    null,
+  ],
+  [
     "more than an admin may change",
     { list: WITHOUT_ADMIN },
     {},
