@@ -101,7 +101,7 @@ export async function shareContact(conversation: Conversation, shared: Contact):
   const { identity } = useIdentity.getState();
   if (!identity || refusedByZeroTrust(conversation.chatId)) return;
   pop();
-  await sendAndTell(() => sendToConversation(identity, conversation, cardOf(shared)));
+  await sendAndTell(() => sendToConversation(identity, conversation, { text: cardOf(shared) }));
 }
 
 function conversationWith(chatId: string): Conversation | null {

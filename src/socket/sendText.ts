@@ -15,10 +15,17 @@ interface NewText {
   type?: PayloadType;
   /** Epoch ms; the chat's own by default. */
   expiresAt?: number;
+  onStored?: () => void;
 }
 
 /** Fails only when the text won't go out by itself any more. */
-export async function sendText({ identity, contact, text, ...rest }: NewText): Promise<void> {
+export async function sendText({
+  identity,
+  contact,
+  text,
+  onStored,
+  ...rest
+}: NewText): Promise<void> {
   const messageId = randomUuid();
   let isStored = false;
   try {
@@ -30,6 +37,7 @@ export async function sendText({ identity, contact, text, ...rest }: NewText): P
       messageId,
       onStored: () => {
         isStored = true;
+        onStored?.();
       },
       ...rest,
     });

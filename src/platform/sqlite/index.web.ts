@@ -9,13 +9,19 @@ import type { OpenDatabase } from "./types";
 const TURN_MS = 8;
 
 let engine: Promise<OpenDatabase> | undefined;
-let turnBeganAt = 0;
+/** Null once the others have had their turn: the next operation begins a new one. */
+let turnBeganAt: number | null = null;
 
 /** A phone's engine has a thread of its own. Here many operations in a row would hold up the page. */
 async function makeRoom(): Promise<void> {
-  if (performance.now() - turnBeganAt < TURN_MS) return;
-  await new Promise<void>(afterOthers);
-  turnBeganAt = performance.now();
+  if (turnBeganAt === null) {
+    turnBeganAt = performance.now();
+    afterOthers(() => {
+      turnBeganAt = null;
+    });
+  } else if (performance.now() - turnBeganAt >= TURN_MS) {
+    await new Promise<void>(afterOthers);
+  }
 }
 
 async function startEngine(): Promise<OpenDatabase> {

@@ -76,6 +76,8 @@ export interface OutgoingGroupMessage {
   silent?: boolean;
   /** Stays on this phone. */
   replyToId?: string;
+  /** Called once the bubble is stored, with what sends it. */
+  onStored?: () => void;
 }
 
 /** The groups whose picture has gone out since the engine connected. */
@@ -200,7 +202,7 @@ const newContentOf = async (
  * "group_removed" or "group_admins_only".
  */
 export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<void> {
-  const { identity, groupId, skipLocalAppend } = message;
+  const { identity, groupId, skipLocalAppend, onStored } = message;
   const bubbleId = message.bubbleId ?? randomUuid();
   const bubble = bubbleOf(message, bubbleId);
   const { append } = useMessages.getState();
@@ -210,14 +212,14 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
     const hasToWait = await inTurn(locks.sendingTo(groupId), async () => {
       const group = await needGroupToWrite(identity, groupId);
       if (await isUnanswered(groupId)) {
-        if (!skipLocalAppend) await append(bubble);
+        if (!skipLocalAppend) await append(bubble).then(onStored);
         return true;
       }
       const { alsoTo } = message;
       const content = await newContentOf(message, bubbleId);
       const jobs = await jobsFor(identity, group, content, { bubbleId, alsoTo });
       if (skipLocalAppend) await enqueueOutboxBatch(jobs);
-      else await append(bubble, jobs);
+      else await append(bubble, jobs).then(onStored);
       await endWithoutJobs(bubble, jobs);
       return false;
     });

@@ -90,7 +90,11 @@ export function Composer(props: ComposerProps) {
     onReplyEnd();
     onSent();
     try {
-      await sendToConversation(identity, conversation, typedText(written), replyTo?.id);
+      await sendToConversation(identity, conversation, {
+        text: typedText(written),
+        replyToId: replyTo?.id,
+        onStored: () => void draft.save(),
+      });
       void SoundFX.msgSent();
     } catch (error) {
       giveBack(written);

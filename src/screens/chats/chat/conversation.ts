@@ -21,15 +21,21 @@ export const withGroup = (group: Group): Conversation => ({
   group,
 });
 
+interface NewText {
+  text: string;
+  replyToId?: string;
+  /** Called once the chat has it; not in the decoy. */
+  onStored?: () => void;
+}
+
 /** Fails only when the text won't go out by itself any more. */
 export function sendToConversation(
   identity: Identity,
   conversation: Conversation,
-  text: string,
-  replyToId?: string,
+  { text, ...rest }: NewText,
 ): Promise<void> {
   if (conversation.kind === "contact") {
-    return sendText({ identity, contact: conversation.contact, text, replyToId });
+    return sendText({ identity, contact: conversation.contact, text, ...rest });
   }
-  return sendGroupMessage({ identity, groupId: conversation.chatId, plaintext: text, replyToId });
+  return sendGroupMessage({ identity, groupId: conversation.chatId, plaintext: text, ...rest });
 }

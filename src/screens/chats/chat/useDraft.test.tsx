@@ -13,13 +13,15 @@ async function comeBack(begin: (draft: ReturnType<typeof useDraft>) => void) {
   const before = renderHook(() => useDraft("chat"));
   act(() => begin(before.result.current));
   await act(async () => before.unmount());
-  await vi.waitFor(() => expect(before.result.current.current()).toBe(stored()));
+  await untilStored();
   const { result, unmount } = renderHook(() => useDraft("chat"));
   const end = result.current.current().length;
   const selection = { start: end, end };
   act(() => result.current.field.onSelectionChange({ nativeEvent: { selection } } as never));
   return { type: (reported: string) => result.current.field.onChange(reported), leave: unmount };
 }
+/** What was to be stored before the call. */
+const untilStored = () => useMessages.getState().saveDraft("another", "");
 const stored = () => useMessages.getState().drafts.chat ?? "";
 
 test("what is typed while a text on its way is being taken out is all that is left", async () => {
@@ -63,4 +65,18 @@ test("an unsent text that comes back before one that is on its way stays whole",
     await clear();
   });
   expect(result.current.current()).toBe("Hello\nHi");
+});
+
+test("a text that is being sent stays stored until its chat has it: the phone may die before", async () => {
+  await renderScreen(<View />);
+  const { result } = renderHook(() => useDraft("chat"));
+  await act(async () => {
+    result.current.write("Hello");
+    await result.current.save();
+    result.current.clear();
+  });
+  await untilStored();
+  expect([result.current.current(), stored()]).toEqual(["", "Hello"]);
+  await act(() => result.current.save());
+  expect(stored()).toBe("");
 });

@@ -142,11 +142,17 @@ export function useDraft(chatId: string) {
     },
     /** For what isn't typed: neither kept as a draft yet nor told to the peer. */
     insert: (token: string): void => writing.write(current() + token),
-    /** The text is being sent. Gives what takes it back when that fails, also after the screen has gone. */
+    save: saveNow,
+    /**
+     * The text is being sent. Gives what takes it back when that fails, also after the screen has gone. It
+     * stays stored until `save`, which comes once the chat has it: before that it would hold the text up, and
+     * both would be lost if the phone died.
+     */
     clear(): (unsent: string) => void {
       const isStillShown = rememberShownData();
       clearTimeout(typing.current);
-      apply(() => "");
+      writing.write("");
+      saveSoon();
       if (usePreferences.getState().typingIndicator) emitTyping(chatId, false);
       return (unsent) => {
         // What was written meanwhile stays.
