@@ -117,7 +117,8 @@ function hintsOf(message: OutgoingMessage, { createdAt, expiresAt }: Message): R
 
 /** Nobody outside learns of a decoy message; it looks like any other. */
 async function pretendToSend(message: OutgoingMessage): Promise<void> {
-  if (!message.skipLocalAppend) await useMessages.getState().append(bubbleOf(message));
+  if (message.skipLocalAppend) return;
+  await useMessages.getState().append(bubbleOf(message)).then(message.onStored);
 }
 
 /** What is stored before a message leaves, and what the relay is told besides. */

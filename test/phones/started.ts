@@ -4,19 +4,19 @@ import { rmSync } from "node:fs";
 
 type End = () => Promise<unknown>;
 
-const ends: { end: End; folder?: string }[] = [];
+const started: (End | string)[] = [];
 const crashes: Error[] = [];
 
-/** The folder goes once all have ended: one phone after another can have the same. */
-export const endLater = (end: End, folder?: string): void => void ends.push({ end, folder });
-export const countStarted = (): number => ends.length;
+/** A folder goes once all else has ended: one phone after another can have the same. */
+export const endLater = (one: End | string): void => void started.push(one);
+export const countStarted = (): number => started.length;
 
 /** All but the first ones. */
 export async function endStarted(kept = 0): Promise<void> {
-  const ended = ends.splice(kept);
-  await Promise.all(ended.map(({ end }) => end()));
-  for (const { folder } of ended) {
-    if (folder) rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  const ended = started.splice(kept);
+  await Promise.all(ended.map((one) => typeof one !== "string" && one()));
+  for (const one of ended) {
+    if (typeof one === "string") rmSync(one, { recursive: true, force: true, maxRetries: 10 });
   }
 }
 

@@ -9,19 +9,13 @@ import type { OpenDatabase } from "./types";
 const TURN_MS = 8;
 
 let engine: Promise<OpenDatabase> | undefined;
-/** Null once the others have had their turn: the next operation begins a new one. */
-let turnBeganAt: number | null = null;
+let turnBeganAt = 0;
 
 /** A phone's engine has a thread of its own. Here many operations in a row would hold up the page. */
 async function makeRoom(): Promise<void> {
-  if (turnBeganAt === null) {
-    turnBeganAt = performance.now();
-    afterOthers(() => {
-      turnBeganAt = null;
-    });
-  } else if (performance.now() - turnBeganAt >= TURN_MS) {
-    await new Promise<void>(afterOthers);
-  }
+  if (performance.now() - turnBeganAt < TURN_MS) return;
+  await new Promise<void>(afterOthers);
+  turnBeganAt = performance.now();
 }
 
 async function startEngine(): Promise<OpenDatabase> {

@@ -206,20 +206,21 @@ export async function sendGroupMessage(message: OutgoingGroupMessage): Promise<v
   const bubbleId = message.bubbleId ?? randomUuid();
   const bubble = bubbleOf(message, bubbleId);
   const { append } = useMessages.getState();
-  if (isDuress()) return skipLocalAppend ? undefined : append(bubble);
+  const show = (jobs?: JobBatch) => append(bubble, jobs).then(onStored);
+  if (isDuress()) return skipLocalAppend ? undefined : show();
   await runForProfile(identity.secretKey.slot, async () => {
     // Messages keep the order in which they were written.
     const hasToWait = await inTurn(locks.sendingTo(groupId), async () => {
       const group = await needGroupToWrite(identity, groupId);
       if (await isUnanswered(groupId)) {
-        if (!skipLocalAppend) await append(bubble).then(onStored);
+        if (!skipLocalAppend) await show();
         return true;
       }
       const { alsoTo } = message;
       const content = await newContentOf(message, bubbleId);
       const jobs = await jobsFor(identity, group, content, { bubbleId, alsoTo });
       if (skipLocalAppend) await enqueueOutboxBatch(jobs);
-      else await append(bubble, jobs).then(onStored);
+      else await show(jobs);
       await endWithoutJobs(bubble, jobs);
       return false;
     });

@@ -24,7 +24,7 @@ export const withGroup = (group: Group): Conversation => ({
 interface NewText {
   text: string;
   replyToId?: string;
-  /** Called once the chat has it; not in the decoy. */
+  /** Called once the chat has it. */
   onStored?: () => void;
 }
 
