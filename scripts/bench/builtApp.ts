@@ -8,7 +8,8 @@ import { reachInside } from "../../test/e2e/inside";
 import { takeIdentity } from "../../test/e2e/steps";
 import { chromiumOptions, ensureChromium } from "../setup.mjs";
 
-const PHONE = { width: 412, height: 915 };
+/** Fine as a phone's screen: on a coarse one the browser paints each message as a layer of its own. */
+const PHONE = { viewport: { width: 412, height: 915 }, deviceScaleFactor: 2.625 };
 /** So many times slower than this computer's processor is that of a cheap phone. */
 export const SLOWER = 4;
 
@@ -35,7 +36,7 @@ export async function inBuiltApp<T>(work: (open: Open) => Promise<T>): Promise<T
   try {
     return await work(async (name) => {
       const address = addresses.shift() ?? "";
-      const options = { ...chromiumOptions(), viewport: PHONE };
+      const options = { ...chromiumOptions(), ...PHONE };
       const context = await chromium.launchPersistentContext(join(folder, name), options);
       contexts.push(context);
       await reachInside(context);

@@ -34,14 +34,19 @@ const sendMany = (page: Page, to: string) =>
 const watchLetters = (page: Page) =>
   page.evaluate(() => {
     const letterMs: number[] = [];
+    let keyAt = 0;
+    const noteKey = ({ timeStamp }: Event) => {
+      keyAt = timeStamp;
+    };
+    const noteLetter = () => {
+      const pressedAt = keyAt;
+      const note = () => letterMs.push(performance.now() - pressedAt);
+      // Comes right after the frame. A message would also wait for what the app does next.
+      requestAnimationFrame(() => void scheduler.postTask(note, { priority: "user-blocking" }));
+    };
     Object.assign(globalThis, { letterMs });
-    const note = ({ timeStamp }: Event) =>
-      requestAnimationFrame(() => {
-        const { port1, port2 } = new MessageChannel();
-        port1.onmessage = () => letterMs.push(performance.now() - timeStamp);
-        port2.postMessage(null);
-      });
-    addEventListener("input", note, { capture: true });
+    addEventListener("keydown", noteKey, { capture: true });
+    addEventListener("input", noteLetter, { capture: true });
   });
 
 /** Somebody with a slow phone writes while the other one doesn't stop. The page shows the chat list. */

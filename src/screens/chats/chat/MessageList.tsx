@@ -23,6 +23,7 @@ import { SightContext, useSight } from "@/components/inSight";
 import { FlatList } from "@/components/lists";
 import { useSyncRefresh } from "@/components/useSyncRefresh";
 import { RefreshControl } from "@/platform/refreshControl";
+import { ROW_STACK } from "@/platform/rowStack";
 import { useConnection } from "@/store/connection";
 import { useIdentity } from "@/store/identity";
 import { messagesOf, useMessages } from "@/store/messages";
@@ -366,7 +367,7 @@ function JumpButton({ t, onPress }: { t: ThemePalette; onPress: () => void }) {
 
 const styles = StyleSheet.create({
   all: { flex: 1 },
-  content: { paddingHorizontal: 12, paddingVertical: 8 },
+  content: { ...ROW_STACK, paddingHorizontal: 12, paddingVertical: 8 },
   row: { paddingVertical: 3 },
   news: { flexDirection: "row", alignItems: "center", gap: 10, paddingVertical: 10 },
   newsLine: { flex: 1, height: 1, opacity: 0.6 },
