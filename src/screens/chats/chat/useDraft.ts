@@ -145,8 +145,8 @@ export function useDraft(chatId: string) {
     save: saveNow,
     /**
      * The text is being sent. Gives what takes it back when that fails, also after the screen has gone. It
-     * stays stored until `save`, which comes once the chat has it: before that it would hold the text up, and
-     * both would be lost if the phone died.
+     * stays stored for a moment more, or until `save`: deleted at once, it would hold the text up, and both
+     * would be lost if the phone died before the chat has it.
      */
     clear(): (unsent: string) => void {
       const isStillShown = rememberShownData();
