@@ -38,6 +38,21 @@ test("a second tab of the same phone is refused, and leaves the first one alone"
   await page.getByRole("button", { name: "Add my first contact" }).waitFor();
 });
 
+test("a page that stands still while it starts isn't taken for a second tab", async () => {
+  const page = await openPhone(1);
+  await page.addInitScript(() => {
+    const request = LockManager.prototype.request as (...asked: unknown[]) => Promise<unknown>;
+    LockManager.prototype.request = function (...asked: unknown[]) {
+      const answer = request.apply(this, asked);
+      const end = Date.now() + 2_000;
+      while (Date.now() < end);
+      return answer;
+    };
+  });
+  await page.reload();
+  await page.getByRole("button", { name: "Generate my identity" }).waitFor();
+});
+
 test("on a wide screen the app stands in a column of a phone's width", async () => {
   const page = await openPhone(1);
   await page.setViewportSize({ width: 1400, height: 900 });

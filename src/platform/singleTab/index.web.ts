@@ -7,13 +7,18 @@ const PATIENCE_MS = 1_000;
  */
 export const claimPhone = (): Promise<boolean> =>
   new Promise((resolve, reject) => {
-    navigator.locks
-      .request("corvane-phone", { signal: AbortSignal.timeout(PATIENCE_MS) }, () => {
+    const { locks } = navigator;
+    const claim = new AbortController();
+    const giveUp = () => {
+      resolve(false);
+      claim.abort();
+    };
+    locks
+      .request("corvane-phone", { signal: claim.signal }, () => {
         resolve(true);
         return new Promise<void>(() => {});
       })
-      .catch((error: Error) => {
-        if (error.name === "TimeoutError") resolve(false);
-        else reject(error);
-      });
+      .catch(reject);
+    // A busy page may not have read yet that the claim is its own. The browser answers in order.
+    setTimeout(() => void locks.query().then(giveUp, giveUp), PATIENCE_MS);
   });
