@@ -312,6 +312,29 @@ test("whoever has a channel's old picture gets the new one", async () => {
   await until(async () => (await shownToBen()) === 2);
 });
 
+test("a channel that is left while the names of others are on their way stays away", async () => {
+  const relays = await startRelays();
+  const [anna, ben] = await startPhones(relays, "Anna", "Ben");
+  const made: string[] = [];
+  for (const name of ["First", "Second", "Third"]) {
+    const { channelId, invite } = await makeChannel(anna, "open", name);
+    await ben.app.joinChannel(invite);
+    made.push(channelId);
+  }
+  const [first = "", second = "", third = ""] = made;
+  await anna.app.channels.updateChannelInfo(third, { name: "Last" });
+  relays.official.spoil("GET /public-channels/:id/manifest", { delayMs: 2_000 });
+  const { length } = relays.official.log;
+  await ben.restart();
+  const isAsked = ({ name }: { name: string }) => name === "GET /public-channels/:id/manifest";
+  await until(() => relays.official.log.slice(length).some(isAsked));
+  await ben.app.channels.removeChannel(second);
+  await until(async () =>
+    (await ben.app.channels.subscribed()).some(({ name }) => name === "Last"),
+  );
+  expect(await channelIds(ben)).toEqual([first, third]);
+});
+
 test("a channel that is joined during a change of profiles shows the next one nothing of the other", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");

@@ -104,10 +104,13 @@ async function readStored(store: ChannelsStore): Promise<void> {
 const refreshed = new Set<string>();
 
 /** A manifest that doesn't come, or fails its checks, changes nothing. */
-async function refresh({ getState, setState }: ChannelsStore, channelId: string): Promise<void> {
+async function refresh(
+  { getState, setState }: ChannelsStore,
+  channelId: string,
+  wasRemoved: () => boolean,
+): Promise<void> {
   const step = guardSteps();
   const find = () => getState().subscribed.find((one) => one.channelId === channelId);
-  const wasRemoved = watchRemoval(channelId);
   const before = find();
   const answer = await step(getPublicChannelManifest(channelId));
   refreshed.add(channelId);
@@ -130,11 +133,12 @@ async function refresh({ getState, setState }: ChannelsStore, channelId: string)
 
 async function refreshAll(store: ChannelsStore): Promise<void> {
   const channelIds = await listChannelIds();
+  const watched = channelIds.map((id) => [id, watchRemoval(id)] as const);
   await keepOnlyChannelFeeds(channelIds).catch(() => {});
-  const checkable = channelIds.filter((id) => !refreshed.has(id));
-  for (const channelId of checkable) {
+  const checkable = watched.filter(([id]) => !refreshed.has(id));
+  for (const [channelId, wasRemoved] of checkable) {
     if (isDuress()) return;
-    await refresh(store, channelId).catch(() => {});
+    if (!wasRemoved()) await refresh(store, channelId, wasRemoved).catch(() => {});
   }
 }
 
