@@ -5,6 +5,7 @@ import type { takeInvite } from "@/calls/oneToOne/incoming";
 import type { createIdentity } from "@/crypto/identity";
 import type { noteDecoyOpened } from "@/db/decoyData";
 import type { showMissedCallNotification } from "@/notifications/push/calls";
+import type { isConnected } from "@/socket/relaySocket";
 import type { useContacts } from "@/store/contacts";
 import type { useIdentity } from "@/store/identity";
 import type { setPIN } from "@/store/lock/pin";
@@ -40,6 +41,7 @@ const ringings = () => phone.log.filter(({ sound }) => sound === TELEPHONE);
 beforeAll(async () => {
   app = await startOnline();
   await takeIdentity(app);
+  await until(app.inApp<typeof isConnected>("isConnected")); // before that no notification has a sound
   const ben = app.inApp<typeof createIdentity>("createIdentity")("self");
   benId = ben.orvelId;
   const contacts = app.inApp<typeof useContacts>("useContacts").getState();
