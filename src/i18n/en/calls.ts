@@ -35,7 +35,7 @@ export const calls = {
     verifyTitle: "Verify fingerprint",
     unansweredTitle: "No answer",
     mayNotHaveAccepted:
-      "{{name}} may not have accepted you yet, and their phone doesn't ring until then. Write to them first.",
+      "{{name}} may not have accepted you yet. Their phone rings only once they have accepted a message from you.",
     failedTitle: "Call failed",
     failedMedia:
       "Could not establish a media connection. Make sure both devices are on the same network or a TURN relay server is configured.",

@@ -38,7 +38,7 @@ export const calls: Translation<typeof english> = {
     verifyTitle: "Verificar huella",
     unansweredTitle: "Sin respuesta",
     mayNotHaveAccepted:
-      "Puede que {{name}} aún no te haya aceptado, y hasta entonces su teléfono no suena. Escríbele primero.",
+      "Puede que {{name}} aún no te haya aceptado. Su teléfono solo sonará cuando haya aceptado un mensaje tuyo.",
     failedTitle: "La llamada ha fallado",
     failedMedia:
       "No se pudo establecer la conexión de audio y vídeo. Comprueba que los dos dispositivos estén en la misma red o que haya un relay TURN configurado.",
