@@ -90,18 +90,19 @@ export const countWrongPin = (known: AttemptsState): Promise<AttemptsState> =>
     return state;
   });
 
-/** After a right PIN. */
-export const resetAttempts = (): Promise<void> =>
-  inTurn(locks.item(ITEM), () => saveAttemptsState(NO_ATTEMPTS));
+/** Nobody waits for long to get in: it may be noted later. */
+const noteOpening = (note: () => Promise<void>): Promise<void> =>
+  withTimeLimit(NOTING_LIMIT_MS, "", note).catch(() => {});
 
-/**
- * The waits stay: between two openings by a finger, somebody else could go on trying PINs. Nobody waits
- * for long to get in: it may be noted later.
- */
+/** After a right PIN. What the storage doesn't take at once follows with the slips that came since. */
+export const resetAttempts = (): Promise<void> =>
+  noteOpening(() =>
+    inTurn(locks.item(ITEM), () => store(NO_ATTEMPTS)).catch(() => readAgain(needCountedTry)),
+  );
+
+/** The waits stay: between two openings by a finger, somebody else could go on trying PINs. */
 export const noteOpenedByFinger = (): Promise<void> =>
-  withTimeLimit(NOTING_LIMIT_MS, "", () =>
-    readAgain(() => change((state) => ({ ...state, sinceOpened: 0 }))),
-  ).catch(() => {});
+  noteOpening(() => readAgain(() => change((state) => ({ ...state, sinceOpened: 0 }))));
 
 /**
  * For digits that don't count when they are wrong: allowed once between two PINs that do, also over

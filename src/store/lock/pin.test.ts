@@ -1,8 +1,18 @@
-import { beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { sha256 } from "@/crypto/primitives";
+import { setFault } from "@/platform/faults";
 import { toHex, utf8 } from "@/utils/encoding";
 import { ss } from "@/utils/secureStore";
-import { cooldownMsForCount, formatCooldown, loadAttemptsState } from "./attempts";
+import {
+  cooldownMsForCount,
+  countWrongPin,
+  formatCooldown,
+  loadAttemptsState,
+  NO_ATTEMPTS,
+  needCountedTry,
+  resetAttempts,
+  saveAttemptsState,
+} from "./attempts";
 import { activeDuressHash, readPanicConfig, updatePanicConfig } from "./panicConfig";
 import {
   clearPIN,
@@ -16,8 +26,13 @@ import {
 } from "./pin";
 
 const [HASH, SALT, LENGTH] = ["orvel.pin.hash", "orvel.pin.salt.v2", "orvel.pin.len.v1"] as const;
+const ATTEMPTS = "orvel.lock.attempts.v1";
 
 beforeEach(clearPIN);
+afterEach(() => {
+  setFault("secureStore.setItem", null);
+  vi.useRealTimers();
+});
 
 test("only the PIN that was set is right", async () => {
   expect(await verifyPIN("123456")).toBe(false);
@@ -69,9 +84,34 @@ test("waits grow, and no clock makes them longer", async () => {
   const waits = [4, 5, 6, 7, 8, 20].map((n) => formatCooldown(cooldownMsForCount(n) / 1000));
   expect(waits).toEqual(["0:00", "0:30", "1:00", "5:00", "15:00", "15:00"]);
   const later = Date.now() + 86_400_000;
-  await ss.set("orvel.lock.attempts.v1", JSON.stringify({ count: 5, lockedUntilMs: later }));
+  await ss.set(ATTEMPTS, JSON.stringify({ count: 5, lockedUntilMs: later }));
   const now = Date.now();
   const corrected = { count: 5, lockedUntilMs: now + 30_000, sinceOpened: 0 };
   expect(await loadAttemptsState(now)).toEqual(corrected);
   expect(await loadAttemptsState(now + 20_000)).toEqual(corrected);
+});
+
+test("slips before a right PIN don't come back with the next start, though the storage fails or hangs", async () => {
+  const stored = async () => JSON.parse((await ss.get(ATTEMPTS)) ?? "");
+  const slips = { ...NO_ATTEMPTS, count: 4, sinceOpened: 4 };
+  await saveAttemptsState(slips);
+  setFault("secureStore.setItem", async () => {
+    setFault("secureStore.setItem", null);
+    throw new Error("busy");
+  });
+  await resetAttempts();
+  await expect.poll(stored).toEqual(NO_ATTEMPTS);
+
+  await saveAttemptsState(slips);
+  vi.useFakeTimers();
+  setFault("secureStore.setItem", "hang");
+  const isOpen = resetAttempts().then(() => true);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await Promise.race([isOpen, Promise.resolve(false)])).toBe(true);
+  setFault("secureStore.setItem", null);
+  const slip = countWrongPin(NO_ATTEMPTS);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await slip;
+  await needCountedTry(); // comes after what was noted late
+  expect(await stored()).toMatchObject({ count: 1, sinceOpened: 1 });
 });
