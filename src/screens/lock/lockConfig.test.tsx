@@ -1,5 +1,6 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import type { ReactElement } from "react";
+import { Dimensions } from "react-native";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { isDecoyLast, noteDecoyOpened, resetDecoyCache } from "@/db/decoyData";
@@ -437,3 +438,37 @@ test("where little fits on the screen, the way to the lock and all keys for its 
     expect(isReachable(await screen.findByRole("button", { name }))).toBe(true);
   }
 });
+
+test("in large letters the keys for a new PIN are in sight, and don't move under the finger", async () => {
+  const { innerWidth, innerHeight } = window;
+  await page.viewport(360, 640);
+  const enlarged = { ...Dimensions.get("window"), fontScale: 1.5 };
+  const dimensions = vi.spyOn(Dimensions, "get").mockReturnValue(enlarged);
+  const letters = document.head.appendChild(document.createElement("style"));
+  letters.textContent = "[dir] { font-size: 24px !important; line-height: 33px !important }";
+  onTestFinished(async () => {
+    letters.remove();
+    dimensions.mockRestore();
+    await page.viewport(innerWidth, innerHeight);
+  });
+  await renderScreen(config());
+  await flip("App lock");
+  const places: number[] = [];
+  const type = async (pin: string, then: string) => {
+    for (const digit of pin) await press(digit);
+    await screen.findByText(then, { ignore: "[aria-hidden] *" });
+    const [bar, key] = ["Cancel", "0"].map((button) =>
+      screen.getByRole("button", { name: button }),
+    );
+    places.push(Math.round(bottomOf(key) - bottomOf(bar))); // the window may still slide in
+  };
+  await type("", "Enter a 6-digit PIN");
+  await type("123456", "Confirm your PIN");
+  await type("654321", "PINs do not match. Try again.");
+  await type("1", "Enter a 6-digit PIN");
+  expect(new Set(places).size).toBe(1);
+  const zero = screen.getByRole("button", { name: "0" });
+  await waitFor(() => expect(bottomOf(zero)).toBeLessThan(640));
+});
+
+const bottomOf = (element?: Element) => element?.getBoundingClientRect().bottom ?? 0;

@@ -1,8 +1,8 @@
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { StyleSheet, View } from "react-native";
+import { StyleSheet, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { AppText } from "@/components/AppText";
+import { AppText, type TextKind } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
 import { ScrollView } from "@/components/lists";
 import { Modal } from "@/components/Modal";
@@ -42,20 +42,26 @@ export function PinSheet({ visible: isWanted, title, onClose, onSet }: PinSheetP
   );
 }
 
+const useEnlargedText = (): boolean => useWindowDimensions().fontScale > 1;
+
 function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const isLow = useLowWindow();
+  const isEnlarged = useEnlargedText();
   const [first, setFirst] = useState<string | null>(null);
   const [entry, setEntry] = useState("");
-  const [error, setError] = useState("");
+  /** The last one, or the likeliest. */
+  const [error, setError] = useState("lockConfig.pinMismatch");
+  const [isRefused, setRefused] = useState(false);
   const [shakes, setShakes] = useState(0);
 
   useEffect(() => {
     if (entry.length < PIN_LENGTH) return;
     let isWanted = true;
     const startOver = (key: string) => {
-      setError(translate(key));
+      setError(key);
+      setRefused(true);
       setShakes((before) => before + 1);
       setFirst(null);
       setEntry("");
@@ -77,8 +83,14 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [entry, first, onSet, translate]);
+  }, [entry, first, onSet]);
 
+  const noteStyle = [styles.centred, !isEnlarged && styles.note];
+  const advice = (
+    <AppText t={t} kind="secondary" style={noteStyle}>
+      {translate("lockConfig.forgottenPin")}
+    </AppText>
+  );
   return (
     <>
       <TopBar
@@ -87,32 +99,59 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
         left={<IconButton t={t} icon="X" label={translate("common.cancel")} onPress={onClose} />}
       />
       <ScrollView contentContainerStyle={[styles.content, isLow && styles.contentLow]}>
-        <AppText t={t} kind="heading" style={styles.centred}>
-          {translate(first === null ? "lockConfig.enterPinPrompt" : "lockConfig.confirmPinPrompt")}
-        </AppText>
+        <Place kind="heading" text={translate("lockConfig.enterPinPrompt")}>
+          <AppText t={t} kind="heading" style={styles.centred}>
+            {translate(
+              first === null ? "lockConfig.enterPinPrompt" : "lockConfig.confirmPinPrompt",
+            )}
+          </AppText>
+        </Place>
         <PinDots t={t} count={entry.length} shakes={shakes} />
-        {error ? (
-          <AppText t={t} role="alert" color={t.danger} style={styles.note}>
-            {error}
-          </AppText>
-        ) : (
-          <AppText t={t} kind="secondary" style={styles.note}>
-            {translate("lockConfig.forgottenPin")}
-          </AppText>
-        )}
+        <Place text={translate(error)}>
+          {isRefused ? (
+            <AppText t={t} role="alert" color={t.danger} style={noteStyle}>
+              {translate(error)}
+            </AppText>
+          ) : (
+            !isEnlarged && advice
+          )}
+        </Place>
         <Numpad
           t={t}
           onDigit={(digit) => {
             setEntry((before) => (before.length < PIN_LENGTH ? before + digit : before));
-            setError("");
+            setRefused(false);
           }}
           onDelete={() => {
             setEntry((before) => (before.length < PIN_LENGTH ? before.slice(0, -1) : before));
-            setError("");
+            setRefused(false);
           }}
         />
+        {isEnlarged ? advice : null}
       </ScrollView>
     </>
+  );
+}
+
+interface PlaceProps {
+  text: string;
+  kind?: TextKind;
+  children: ReactNode;
+}
+
+/** As high as `text`, whatever it shows: enlarged, one text has more lines than another, and the keys would jump. */
+function Place({ text, kind, children }: PlaceProps) {
+  const { t } = useTheme();
+  if (!useEnlargedText()) return children;
+  return (
+    <View style={styles.place}>
+      <View aria-hidden style={styles.unseen}>
+        <AppText t={t} kind={kind} style={styles.centred}>
+          {text}
+        </AppText>
+      </View>
+      <View style={StyleSheet.absoluteFill}>{children}</View>
+    </View>
   );
 }
 
@@ -121,5 +160,7 @@ const styles = StyleSheet.create({
   content: { flexGrow: 1, alignItems: "center", justifyContent: "center", gap: 22, padding: 24 },
   contentLow: { gap: 10, paddingVertical: 8 },
   centred: { textAlign: "center" },
-  note: { minHeight: 60, textAlign: "center" }, // three lines, or the keys would jump
+  place: { alignSelf: "stretch" },
+  unseen: { opacity: 0 },
+  note: { minHeight: 60 }, // three lines, or the keys would jump
 });
