@@ -12,7 +12,7 @@ export async function takeIdentity(page: Page, name = "Anna"): Promise<string> {
   await press(page, /^Continue/);
   await page.getByRole("textbox").fill(name);
   await press(page, /^Continue/);
-  await page.getByText("Your first conversation").waitFor();
+  await page.getByRole("button", { name: "Add my first contact" }).waitFor();
   return orvelId;
 }
 

@@ -23,6 +23,8 @@ const RING_MS = 2_400;
 const ROOMY_HEIGHT = 700;
 /** The same below the question about notifications. */
 const ROOMY_HEIGHT_BELOW_QUESTION = 880;
+/** There the words themselves would be cut off in a lower one. */
+const WORDS_HEIGHT_BELOW_QUESTION = 780;
 
 interface EmptyHeroProps {
   t: ThemePalette;
@@ -35,8 +37,10 @@ interface EmptyHeroProps {
 export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
   const { t: translate } = useTranslation();
   const isFirst = useRestored() === null;
-  const roomyHeight = useQuestion((s) => s.isShown) ? ROOMY_HEIGHT_BELOW_QUESTION : ROOMY_HEIGHT;
-  const hasEmblem = useWindowDimensions().height >= roomyHeight;
+  const isAsked = useQuestion((s) => s.isShown);
+  const { height } = useWindowDimensions();
+  const hasEmblem = height >= (isAsked ? ROOMY_HEIGHT_BELOW_QUESTION : ROOMY_HEIGHT);
+  const hasWords = isFirst && (!isAsked || height >= WORDS_HEIGHT_BELOW_QUESTION);
   return (
     <View style={styles.all}>
       <ScrollView
@@ -47,7 +51,7 @@ export function EmptyHero({ t, onAdd, children }: EmptyHeroProps) {
         {children}
         <View style={styles.hero}>
           {hasEmblem ? <Emblem t={t} /> : null}
-          {isFirst ? (
+          {hasWords ? (
             <>
               <AppText t={t} kind="title" style={styles.centred}>
                 {translate("home.emptyPersonalTitle")}

@@ -49,9 +49,9 @@ export function Stage({ children, buttons, hasField = false }: StageProps) {
 const styles = StyleSheet.create({
   all: { flex: 1 },
   page: { flexGrow: 1, paddingHorizontal: 24, paddingTop: 20, gap: 28 },
-  lowPage: { paddingTop: 12, gap: 16 },
+  lowPage: { paddingTop: 8, gap: 12 },
   content: { flexGrow: 1, gap: 20 },
-  lowContent: { gap: 10 },
+  lowContent: { gap: 6 },
   buttons: { gap: 12 },
   foot: { paddingHorizontal: 24, paddingTop: 16 },
 });

@@ -1,7 +1,8 @@
-import { cleanup, screen } from "@testing-library/react";
-import { afterAll, expect, test } from "vitest";
+import { cleanup, fireEvent, screen } from "@testing-library/react";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import i18n, { SUPPORTED_LOCALES } from "@/i18n";
+import { notifications } from "@/platform/notifications";
 import { HomeScreen } from "@/screens/chats/HomeScreen";
 import { useIdentity } from "@/store/identity";
 import { ss } from "@/utils/secureStore";
@@ -11,10 +12,19 @@ import { NameAndColour } from "./NameAndColour";
 import { NewIdentity } from "./NewIdentity";
 import { Welcome } from "./Welcome";
 
-/** The system's, above and below: the page lies between them. */
-const BARS = 48;
+/** The system's, above and below, where it has three buttons: the page lies between them. */
+const BARS = 24 + 48;
 
 const nothing = () => {};
+
+/** The app's own letters: others take fewer lines. */
+beforeAll(async () => {
+  for (const face of ["400Regular", "600SemiBold"]) {
+    const name = `SpaceGrotesk_${face}`;
+    const file = `/node_modules/@expo-google-fonts/space-grotesk/${face}/${name}.ttf`;
+    document.fonts.add(await new FontFace(name, `url(${file})`).load());
+  }
+});
 
 afterAll(() => ss.delete("app_language"));
 
@@ -38,6 +48,18 @@ test.each(SUPPORTED_LOCALES)(
     await expectInSight(i18n.t("home.addFirstContact"));
   },
 );
+
+test("the first words wait while the question about notifications leaves them no room", async () => {
+  const permission = vi.spyOn(notifications, "permission").mockResolvedValue("granted");
+  onTestFinished(() => permission.mockRestore());
+  await page.viewport(360, 740 - BARS);
+  await renderScreen(<HomeScreen showArchived={false} {...homeLeads} />);
+  const answer = await screen.findByRole("button", { name: i18n.t("notifications.askHide") });
+  const title = i18n.t("home.emptyPersonalTitle");
+  expect(screen.queryByText(title)).toBeNull();
+  fireEvent.click(answer);
+  await screen.findByText(title);
+});
 
 const own = () => useIdentity.getState().identity;
 
