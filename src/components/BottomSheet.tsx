@@ -7,7 +7,6 @@ import { AppText } from "./AppText";
 import { IconButton } from "./IconButton";
 import { Modal } from "./Modal";
 import { NewWindow } from "./NewWindow";
-import { useOpening } from "./useOpening";
 import { useWindowAnimation } from "./useWindowAnimation";
 
 interface BottomSheetProps {
@@ -23,8 +22,7 @@ interface BottomSheetProps {
 
 /** Comes up from the lower edge over the dimmed screen. */
 export function BottomSheet(props: BottomSheetProps) {
-  const { t, title, onClose, children, cover } = props;
-  const visible = useOpening(props.visible);
+  const { t, visible, title, onClose, children, cover } = props;
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();
   const animationType = useWindowAnimation("slide", visible);

@@ -1,3 +1,4 @@
+import { useContext } from "react";
 import {
   ActivityIndicator,
   Pressable,
@@ -8,6 +9,7 @@ import {
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { EarlyTap } from "./EarlyTap";
+import { HoldContext } from "./MessageButton";
 import { CONTROL_HEIGHT } from "./metrics";
 import { useOnePress } from "./useOnePress";
 
@@ -54,6 +56,7 @@ export function Button({
       aria-busy={busy}
       disabled={isDisabled || busy}
       onPress={press}
+      onLongPress={useContext(HoldContext)}
       style={({ pressed }) => [
         styles.button,
         full && styles.full,

@@ -1,7 +1,9 @@
+import { useContext } from "react";
 import { Pressable, StyleSheet } from "react-native";
 import type { ThemePalette } from "@/theme";
 import { Icon } from "./Icon";
 import type { IconName } from "./icons";
+import { HoldContext } from "./MessageButton";
 import { TOUCH_SIZE } from "./metrics";
 
 interface IconButtonProps {
@@ -31,6 +33,7 @@ export function IconButton({
       aria-label={label}
       disabled={disabled}
       onPress={onPress}
+      onLongPress={useContext(HoldContext)}
       android_ripple={{ color: t.surface2, borderless: true }}
       style={({ pressed }) => [
         styles.button,

@@ -1,10 +1,10 @@
 import { createContext, useContext } from "react";
 import { Pressable, type PressableProps } from "react-native";
 
-/** What a finger does that rests on a message, wherever it lies. Undefined outside of messages. */
+/** What a finger does that rests on a message or a post, wherever it lies. Undefined outside of them. */
 export const HoldContext = createContext<(() => void) | undefined>(undefined);
 
-/** A button in a message. Without a long press of its own it would do at the end what a tap does. */
+/** Any other button in a message. Without a long press of its own it would do at the end what a tap does. */
 export const MessageButton = (props: PressableProps) => (
   <Pressable role="button" onLongPress={useContext(HoldContext)} {...props} />
 );

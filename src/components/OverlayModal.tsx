@@ -3,7 +3,6 @@ import { StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { Modal } from "./Modal";
 import { NewWindow } from "./NewWindow";
-import { useOpening } from "./useOpening";
 import { useWindowAnimation } from "./useWindowAnimation";
 
 interface OverlayModalProps {
@@ -16,8 +15,7 @@ interface OverlayModalProps {
 const MARGIN = 24;
 
 /** Dims the screen and holds a card in the middle of what the keyboard leaves free. */
-export function OverlayModal({ visible: isWanted, onClose, children }: OverlayModalProps) {
-  const visible = useOpening(isWanted);
+export function OverlayModal({ visible, onClose, children }: OverlayModalProps) {
   const animationType = useWindowAnimation("fade", visible);
   const { top, bottom } = useSafeAreaInsets();
   // While it fades, it looks as it did: its state may be that of the next time already.

@@ -3,6 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { type ReactElement, useState } from "react";
 import { Keyboard } from "react-native";
 import { expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { VAULT_DARK as t } from "@/theme";
 import type { Contact } from "@/types/contact";
@@ -11,6 +12,9 @@ import { AppText } from "./AppText";
 import { BottomSheet } from "./BottomSheet";
 import { ContactSheet } from "./ContactSheet";
 import { FloatingMenu } from "./FloatingMenu";
+import { IconButton } from "./IconButton";
+import { HoldContext } from "./MessageButton";
+import { Modal } from "./Modal";
 import { PrimaryButton } from "./PrimaryButton";
 import { Row } from "./Row";
 import { TextField } from "./TextField";
@@ -24,6 +28,33 @@ test("a disabled button ignores presses", () => {
   rerender(<PrimaryButton t={t} label="Go" onPress={onPress} />);
   fireEvent.click(screen.getByRole("button", { name: "Go" }));
   expect(onPress).toHaveBeenCalledOnce();
+});
+
+test("a finger that rests on a button in a message does what it does elsewhere on the message", async () => {
+  const done: string[] = [];
+  const note = (what: string) => () => void done.push(what);
+  render(
+    <HoldContext value={note("menu")}>
+      <PrimaryButton t={t} label="Go" onPress={note("Go")} />
+      <IconButton t={t} icon="X" label="Close" onPress={note("Close")} />
+    </HoldContext>,
+  );
+  for (const name of ["Go", "Close"])
+    await page.getByRole("button", { name }).click({ delay: 700 });
+  expect(done).toEqual(["menu", "menu"]);
+});
+
+test("a window that a message has opened is no part of the message", async () => {
+  const [openMenu, close] = [vi.fn(), vi.fn()];
+  render(
+    <HoldContext value={openMenu}>
+      <Modal>
+        <IconButton t={t} icon="X" label="Close" onPress={close} />
+      </Modal>
+    </HoldContext>,
+  );
+  await page.getByRole("button", { name: "Close" }).click({ delay: 700 });
+  expect([openMenu.mock.calls.length, close.mock.calls.length]).toEqual([0, 1]);
 });
 
 test("only the switch of a toggle reacts, and it asks for the opposite", () => {

@@ -5,6 +5,7 @@ import { beforeEach, expect, type MockInstance, test, vi } from "vitest";
 import { AppText } from "@/components/AppText";
 import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { BottomSheet } from "@/components/BottomSheet";
+import { Modal } from "@/components/Modal";
 import { OverlayModal } from "@/components/OverlayModal";
 import { createIdentity, releaseIdentity } from "@/crypto/identity";
 import { saveGroup } from "@/db/local";
@@ -133,6 +134,9 @@ const OPENINGS: [string, "unlocked" | "asked for again", Begin][] = [
     "unlocked",
     onScreen((visible) => (
       <>
+        <Modal visible={visible}>
+          <AppText t={t}>{OPENED}</AppText>
+        </Modal>
         <OverlayModal visible={visible} onClose={nothing}>
           <AppText t={t}>{OPENED}</AppText>
         </OverlayModal>

@@ -80,9 +80,9 @@ import { panic } from "./wiping";
  * start is imported elsewhere.
  *
  * Screens are made of `components`; what a second one needs moves there, and into the gallery. What is typed
- * is held by `useWriting`, lists come from `components/lists`, and a button in a message is a `MessageButton`.
- * Pictures are drawn with `Picture`, which looks at their size first. What can open after a wait would lie over the
- * lock: a window asks `useOpening`, and other apps open through `openOtherApp`. How something went that has
+ * is held by `useWriting`, lists come from `components/lists`, and a button in a message is a `Button`, an
+ * `IconButton` or a `MessageButton`. Pictures are drawn with `Picture`, which looks at their size first. Other apps
+ * would open over the lock after a wait: `openOtherApp` asks first. How something went that has
  * waited for a relay is told with `alertAfterWait`, or it would show in the decoy. Buttons that take the
  * place of others stand in `NewButtons`, or a double tap would press both. A window is a `components/Modal`;
  * what closes within a page and leaves room for other buttons calls `useClosing`. What must not happen

@@ -5,7 +5,6 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { IconButton } from "@/components/IconButton";
 import { Modal } from "@/components/Modal";
 import { TopBar } from "@/components/TopBar";
-import { useOpening } from "@/components/useOpening";
 import { useTheme } from "@/theme";
 
 interface ScannerWindowProps {
@@ -18,8 +17,7 @@ interface ScannerWindowProps {
 
 /** Over a page of settings, to read a code. */
 export function ScannerWindow(props: ScannerWindowProps) {
-  const { title, onClose, children } = props;
-  const visible = useOpening(props.visible); // the question for the camera comes first
+  const { visible, title, onClose, children } = props;
   const { t } = useTheme();
   const { t: translate } = useTranslation();
   const { top, bottom } = useSafeAreaInsets();

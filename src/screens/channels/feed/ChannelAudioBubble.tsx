@@ -1,7 +1,8 @@
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
+import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
+import { MessageButton } from "@/components/MessageButton";
 import { useAudio } from "@/screens/chats/bubble/useAudio";
 import type { ThemePalette } from "@/theme";
 import { formatMs } from "@/utils/formatMs";
@@ -11,8 +12,6 @@ interface ChannelAudioBubbleProps {
   /** A blob reference. */
   uri: string;
   durationMs?: number;
-  /** Of the post. */
-  onLongPress?: () => void;
 }
 
 /** Its author says how long it is: more wouldn't fit into the bubble. */
@@ -23,12 +22,7 @@ export function fmt(seconds: number): string {
   return formatMs(Math.min(Math.max(0, seconds), MAX_SHOWN_S) * 1000);
 }
 
-export function ChannelAudioBubble({
-  t,
-  uri,
-  durationMs = 0,
-  onLongPress,
-}: ChannelAudioBubbleProps) {
+export function ChannelAudioBubble({ t, uri, durationMs = 0 }: ChannelAudioBubbleProps) {
   const { t: translate } = useTranslation();
   const { isPlaying, posMs, play, stop } = useAudio(uri);
   const isLoading = isPlaying && posMs === 0;
@@ -38,11 +32,9 @@ export function ChannelAudioBubble({
       aria-label={translate("channels.voiceNoteA11y")}
       style={[styles.note, { backgroundColor: t.surface2, borderRadius: t.radius }]}
     >
-      <Pressable
-        role="button"
+      <MessageButton
         aria-label={translate(isPlaying ? "channels.pause" : "channels.play")}
         onPress={() => (isPlaying ? stop() : void play())}
-        onLongPress={onLongPress}
         style={[styles.button, { backgroundColor: t.accent }]}
       >
         {isLoading ? (
@@ -50,7 +42,7 @@ export function ChannelAudioBubble({
         ) : (
           <Icon name={isPlaying ? "Pause" : "Play"} size={18} color={t.accentInk} />
         )}
-      </Pressable>
+      </MessageButton>
       <Icon name="Mic" size={16} color={t.textDim} />
       <View style={styles.gap} />
       <AppText t={t} kind="mono" color={t.textDim}>

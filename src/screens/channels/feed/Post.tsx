@@ -4,7 +4,7 @@ import { ActivityIndicator, Pressable, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Avatar } from "@/components/Avatar";
 import { MediaImage } from "@/components/MediaImage";
-import { HoldContext } from "@/components/MessageButton";
+import { HoldContext, MessageButton } from "@/components/MessageButton";
 import { VaultSticker } from "@/components/stickers/VaultSticker";
 import { useMounted } from "@/components/useMounted";
 import { parseBlobUri } from "@/crypto/media";
@@ -47,7 +47,7 @@ export const Post = memo(function Post(props: PostProps) {
   ];
   const askToDelete = onDelete && (() => onDelete(post));
   const content = (
-    <>
+    <HoldContext value={askToDelete}>
       <View style={styles.header}>
         <Avatar t={t} seed={from} size={24} />
         <View style={styles.author}>
@@ -70,10 +70,8 @@ export const Post = memo(function Post(props: PostProps) {
           {`#${seqNum}`}
         </AppText>
       </View>
-      {media && parseBlobUri(media.uri) ? (
-        <Media t={t} media={media} onLongPress={askToDelete} />
-      ) : null}
-      <Body t={t} body={body} onLongPress={askToDelete} />
+      {media && parseBlobUri(media.uri) ? <Media t={t} media={media} /> : null}
+      <Body t={t} body={body} isSelectable={!askToDelete} />
       {isLost ? (
         <View style={styles.lost}>
           <AppText t={t} kind="secondary" color={t.danger}>
@@ -82,7 +80,7 @@ export const Post = memo(function Post(props: PostProps) {
           {isOwn && onSendAgain ? <SendAgain t={t} onPress={() => onSendAgain(post)} /> : null}
         </View>
       ) : null}
-    </>
+    </HoldContext>
   );
   if (!askToDelete) return <View style={look}>{content}</View>;
   return (
@@ -107,8 +105,7 @@ function SendAgain({ t, onPress }: { t: ThemePalette; onPress: () => Promise<voi
     if (mounted.current) setSending(false);
   };
   return (
-    <Pressable
-      role="button"
+    <MessageButton
       aria-busy={isSending}
       disabled={isSending}
       onPress={() => void send()}
@@ -121,20 +118,13 @@ function SendAgain({ t, onPress }: { t: ThemePalette; onPress: () => Promise<voi
           {translate("channels.sendAgain")}
         </AppText>
       )}
-    </Pressable>
+    </MessageButton>
   );
 }
 
-interface MediaProps {
-  t: ThemePalette;
-  media: ChannelPostMedia;
-  onLongPress?: () => void;
-}
-
-function Media({ t, media, onLongPress }: MediaProps) {
+function Media({ t, media }: { t: ThemePalette; media: ChannelPostMedia }) {
   const { kind, uri, mime, w, h, durationMs } = media;
-  if (kind === "audio")
-    return <ChannelAudioBubble t={t} uri={uri} durationMs={durationMs} onLongPress={onLongPress} />;
+  if (kind === "audio") return <ChannelAudioBubble t={t} uri={uri} durationMs={durationMs} />;
   if (kind !== "image") return null;
   const aspectRatio = w && h ? Math.max(w / h, NARROWEST) : USUAL_RATIO;
   return (
@@ -150,11 +140,10 @@ function Media({ t, media, onLongPress }: MediaProps) {
 interface BodyProps {
   t: ThemePalette;
   body: string;
-  /** Else its words can be selected. */
-  onLongPress?: () => void;
+  isSelectable: boolean;
 }
 
-function Body({ t, body, onLongPress }: BodyProps) {
+function Body({ t, body, isSelectable }: BodyProps) {
   const [, sticker] = STICKER.exec(body) ?? [];
   if (sticker) {
     return (
@@ -164,15 +153,13 @@ function Body({ t, body, onLongPress }: BodyProps) {
     );
   }
   return body ? (
-    <HoldContext value={onLongPress}>
-      <FormattedText
-        t={t}
-        body={body}
-        isPlain
-        selectable={!onLongPress}
-        style={[styles.body, { color: t.text }]}
-      />
-    </HoldContext>
+    <FormattedText
+      t={t}
+      body={body}
+      isPlain
+      selectable={isSelectable}
+      style={[styles.body, { color: t.text }]}
+    />
   ) : null;
 }
 

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StyleSheet, Text } from "react-native";
-import { HoldContext } from "@/components/MessageButton";
 import { FONTS } from "@/theme";
 import { withoutGuard } from "@/utils/textGuard";
 import { endOfLines } from "./longText";
@@ -36,10 +35,7 @@ function LongText({ body, end, ...look }: MarkedTextProps & { end: number }) {
         </Text>
       </MarkedText>
       {isWhole ? (
-        // In a window of its own, which lies over the message and its menu.
-        <HoldContext value={undefined}>
-          <WholeText body={body} isPlain={look.isPlain} onClose={() => setWhole(false)} />
-        </HoldContext>
+        <WholeText body={body} isPlain={look.isPlain} onClose={() => setWhole(false)} />
       ) : null}
     </>
   );

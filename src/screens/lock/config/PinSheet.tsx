@@ -7,7 +7,6 @@ import { IconButton } from "@/components/IconButton";
 import { ScrollView } from "@/components/lists";
 import { Modal } from "@/components/Modal";
 import { TopBar } from "@/components/TopBar";
-import { useOpening } from "@/components/useOpening";
 import { useTheme } from "@/theme";
 import { Numpad } from "../Numpad";
 import { PinDots } from "../PinDots";
@@ -27,8 +26,7 @@ interface PinSheetProps {
 }
 
 /** Asks twice for a new PIN. */
-export function PinSheet({ visible: isWanted, title, onClose, onSet }: PinSheetProps) {
-  const visible = useOpening(isWanted); // the present PIN is checked first
+export function PinSheet({ visible, title, onClose, onSet }: PinSheetProps) {
   const { t } = useTheme();
   const { top, bottom } = useSafeAreaInsets();
   return (

@@ -10,7 +10,6 @@ import { Modal } from "@/components/Modal";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { useIsSeen } from "@/components/shown";
 import { themedAlert } from "@/components/themedAlert";
-import { useOpening } from "@/components/useOpening";
 import { useViewUri } from "@/components/useViewUri";
 import { useWhenUnplugged } from "@/components/useWhenUnplugged";
 import { MAX_FILE_BYTES } from "@/crypto/media/sealedFiles";
@@ -28,11 +27,10 @@ const t = VAULT_DARK; // a dark page in both palettes
 /** Shows the trim page while a video waits for it. The app has exactly one. */
 export function TrimHost() {
   const request = useTrimming((s) => s.request);
-  const isOpen = useOpening(request !== null);
   return (
     <Modal
       statusBarTranslucent
-      visible={isOpen}
+      visible={request !== null}
       animationType="slide"
       onRequestClose={() => {
         if (request) confirmCancel(() => request.finish(null));
