@@ -3,6 +3,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { ensurePackages } from "./setup.mjs";
 import { alias, extensions } from "./vite.mjs";
 
@@ -10,6 +11,9 @@ const WEB = "dist/web";
 const STAMP = `${WEB}/.sources`;
 const PORTS = [4010, 4011];
 const DEV_SERVER_PORT = 8081;
+/** At its start. */
+const DEV_SERVERS_LAST_WORDS = "Logs for your project";
+const DEV_SERVER_STARTS_MS = 20_000;
 const dev = process.argv.includes("--dev");
 
 /** Changes with every file that the app is built from. */
@@ -41,7 +45,8 @@ function buildIfChanged() {
   writeFileSync(STAMP, stamp);
 }
 
-function startDevServer() {
+/** Ends once the server has named its own address, from which no relay can be reached. */
+async function startDevServer() {
   const args = ["start", "--web", "--port", String(DEV_SERVER_PORT), "--host", "localhost"];
   const env = { ...process.env, EXPO_OFFLINE: "1", BROWSER: "none" };
   // Without a terminal it doesn't offer ways to open the app that lead to no relay.
@@ -50,6 +55,10 @@ function startDevServer() {
   server.stdout.pipe(process.stdout);
   server.on("exit", () => process.exit(1));
   process.on("exit", () => server.kill());
+  const hasStarted = new Promise((resolve) => {
+    server.stdout.on("data", (data) => String(data).includes(DEV_SERVERS_LAST_WORDS) && resolve());
+  });
+  await Promise.race([hasStarted, pause(DEV_SERVER_STARTS_MS)]);
 }
 
 async function main() {
@@ -61,18 +70,18 @@ async function main() {
   });
   const app = dev ? { devServerPort: DEV_SERVER_PORT } : { appFolder: WEB };
   const stop = await module.startAll({ ...app, ports: PORTS }); // first, as a port may be taken
-  if (dev) startDevServer();
-  else buildIfChanged();
-  console.log(
-    `\nCorvane runs at\n${PORTS.map((port) => `  http://localhost:${port}/`).join("\n")}`,
-  );
-  console.log("Each address is a phone of its own. Ctrl-C stops everything.");
+  if (!dev) buildIfChanged();
   for (const signal of ["SIGINT", "SIGTERM"]) {
     process.once(signal, async () => {
       await stop();
       process.exit(0);
     });
   }
+  if (dev) await startDevServer();
+  console.log(
+    `\nCorvane runs at\n${PORTS.map((port) => `  http://localhost:${port}/`).join("\n")}`,
+  );
+  console.log("Each address is a phone of its own. Ctrl-C stops everything.");
 }
 
 main().catch((error) => {
