@@ -27,6 +27,8 @@ interface MediaImageProps {
   /** As in `Picture`; so is the next. */
   isSharp?: boolean;
   onSize?: (width: number, height: number) => void;
+  /** What lies around it is no button, though it can be held. */
+  isAlone?: boolean;
 }
 
 const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri);
@@ -34,7 +36,7 @@ const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri
 /** A picture of a message. */
 export function MediaImage(props: MediaImageProps) {
   const { uri, ext = "jpg", style, accent, resizeMode = "cover" } = props;
-  const { isSharp, onSize } = props;
+  const { isSharp, onSize, isAlone = false } = props;
   const hold = useContext(HoldContext);
   const { t: translate } = useTranslation();
   const media = useMedia(isLocal(uri) ? null : uri, ext);
@@ -56,7 +58,7 @@ export function MediaImage(props: MediaImageProps) {
   if (media.state === "failed") {
     return (
       <Pressable
-        role={hold ? undefined : "button"} // or it would be one within another
+        role={hold && !isAlone ? undefined : "button"} // or it would be one within another
         onPress={media.retry}
         onLongPress={hold}
         style={[style, styles.placeholder]}

@@ -3,10 +3,10 @@ import userEvent from "@testing-library/user-event";
 import { type ReactElement, useState } from "react";
 import { Keyboard } from "react-native";
 import { expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
 import { pressWithSpaceKey } from "@/platform/spaceKey";
 import { VAULT_DARK as t } from "@/theme";
 import type { Contact } from "@/types/contact";
+import { hold } from "../../test/hold";
 import { Phone } from "../../test/renderScreen";
 import { AppText } from "./AppText";
 import { BottomSheet } from "./BottomSheet";
@@ -39,8 +39,7 @@ test("a finger that rests on a button in a message does what it does elsewhere o
       <IconButton t={t} icon="X" label="Close" onPress={note("Close")} />
     </HoldContext>,
   );
-  for (const name of ["Go", "Close"])
-    await page.getByRole("button", { name }).click({ delay: 700 });
+  for (const name of ["Go", "Close"]) await hold(screen.getByRole("button", { name }));
   expect(done).toEqual(["menu", "menu"]);
 });
 
@@ -53,7 +52,7 @@ test("a window that a message has opened is no part of the message", async () =>
       </Modal>
     </HoldContext>,
   );
-  await page.getByRole("button", { name: "Close" }).click({ delay: 700 });
+  await hold(screen.getByRole("button", { name: "Close" }));
   expect([openMenu.mock.calls.length, close.mock.calls.length]).toEqual([0, 1]);
 });
 

@@ -43,10 +43,11 @@ test("a page that stands still while it starts isn't taken for a second tab", as
   await page.addInitScript(() => {
     const request = LockManager.prototype.request as (...asked: unknown[]) => Promise<unknown>;
     LockManager.prototype.request = function (...asked: unknown[]) {
-      const answer = request.apply(this, asked);
-      const end = Date.now() + 2_000;
-      while (Date.now() < end);
-      return answer;
+      queueMicrotask(() => {
+        const end = Date.now() + 2_000;
+        while (Date.now() < end);
+      });
+      return request.apply(this, asked);
     };
   });
   await page.reload();

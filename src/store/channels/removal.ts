@@ -31,6 +31,7 @@ export const removalActions: ActionsCreator<RemovalActions> = (set) => ({
     const step = guardSteps();
     noteRemoval(channelId); // a load under way ends, and stores nothing any more
     await step(deleteChannel(channelId));
+    noteRemoval(channelId); // also for whoever has read the list of channels meanwhile
     await step(deleteChannelFeed(channelId).catch(() => {}));
     withdrawNotifications(channelId);
     await step(evictChannelAvatar(channelId)); // its name tells which channel it was

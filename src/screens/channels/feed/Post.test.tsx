@@ -1,6 +1,7 @@
+import { screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
 import { VAULT_DARK as t } from "@/theme";
+import { hold } from "../../../../test/hold";
 import { renderScreen } from "../../../../test/renderScreen";
 import { Post } from "./Post";
 
@@ -19,6 +20,6 @@ test("a finger that rests on a picture that isn't there asks the owner whether t
       onDelete={onDelete}
     />,
   );
-  await page.getByText("Not loaded · tap to retry").click({ delay: 700 });
+  await hold(await screen.findByRole("button", { name: "Not loaded · tap to retry" }));
   expect(onDelete).toHaveBeenCalledOnce();
 });

@@ -5,6 +5,7 @@ import { AppText } from "@/components/AppText";
 import { ButtonRow } from "@/components/ButtonRow";
 import { GhostButton } from "@/components/GhostButton";
 import { Icon } from "@/components/Icon";
+import { HoldContext } from "@/components/MessageButton";
 import { PrimaryButton } from "@/components/PrimaryButton";
 import { alertAfterWait } from "@/components/themedAlert";
 import { useGroupRights } from "@/screens/groups/admin/useGroupRights";
@@ -167,6 +168,9 @@ interface GroupCardProps {
   children?: ReactNode;
 }
 
+/** It has no menu that a resting finger could open. */
+const ignoreHold = (): void => {};
+
 /** Always on the left, whoever wrote it. */
 function GroupCard({ context: { t, m }, title, text, note, children }: GroupCardProps) {
   const ink = t.bubbleInText;
@@ -186,7 +190,7 @@ function GroupCard({ context: { t, m }, title, text, note, children }: GroupCard
           {note}
         </AppText>
       ) : null}
-      {children}
+      <HoldContext value={ignoreHold}>{children}</HoldContext>
       <AppText t={t} kind="caption">
         {timeOfDay(m.createdAt)}
       </AppText>
