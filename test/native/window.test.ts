@@ -92,12 +92,12 @@ test("what was open shows again once the app has decided whether it locks", asyn
     move("background");
     move("active");
     await until(() => shown.length > 1); // also where the phone fails at first
-    return shown.map((texts) => texts.includes("Enter your PIN"));
+    return new Set(shown.map((texts) => texts.includes("Enter your PIN"))); // a late try may be among them
   };
   const pick = app.inApp<typeof withPickingGuard>("withPickingGuard");
-  expect(await pick(leaveAndReturn)).toEqual([false, false]);
+  expect(await pick(leaveAndReturn)).toEqual(new Set([false]));
   await until(() => !app.inApp<typeof isPicking>("isPicking")());
-  expect(await leaveAndReturn()).toEqual([true, true]);
+  expect(await leaveAndReturn()).toEqual(new Set([true]));
 });
 
 test("a window is protected before the lock, which has one of its own, opens in it", async () => {

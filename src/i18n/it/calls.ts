@@ -38,7 +38,7 @@ export const calls: Translation<typeof english> = {
     verifyTitle: "Verifica impronta",
     unansweredTitle: "Nessuna risposta",
     mayNotHaveAccepted:
-      "Forse {{name}} non ti ha ancora accettato. Il suo telefono squillerà solo quando {{name}} avrà accettato un tuo messaggio.",
+      "Forse {{name}} non ti ha ancora accettato. Il suo telefono squillerà solo quando avrà accettato un tuo messaggio.",
     failedTitle: "Chiamata non riuscita",
     failedMedia:
       "Impossibile stabilire la connessione audio/video. Controlla che i due dispositivi siano sulla stessa rete o che sia configurato un relay TURN.",
