@@ -1,15 +1,8 @@
-import { useContext } from "react";
-import {
-  ActivityIndicator,
-  Pressable,
-  type StyleProp,
-  StyleSheet,
-  type ViewStyle,
-} from "react-native";
+import { ActivityIndicator, type StyleProp, StyleSheet, type ViewStyle } from "react-native";
 import type { ThemePalette } from "@/theme";
 import { AppText } from "./AppText";
 import { EarlyTap } from "./EarlyTap";
-import { HoldContext } from "./MessageButton";
+import { MessageButton } from "./MessageButton";
 import { CONTROL_HEIGHT } from "./metrics";
 import { useOnePress } from "./useOnePress";
 
@@ -50,13 +43,11 @@ export function Button({
   const press = () => pressOnce(onPress);
   const isDisabled = typeof disabled === "function" ? disabled() : disabled;
   return (
-    <Pressable
-      role="button"
+    <MessageButton
       aria-label={spoken}
       aria-busy={busy}
       disabled={isDisabled || busy}
       onPress={press}
-      onLongPress={useContext(HoldContext)}
       style={({ pressed }) => [
         styles.button,
         full && styles.full,
@@ -77,7 +68,7 @@ export function Button({
       {typeof disabled === "function" ? (
         <EarlyTap isHeld={isDisabled && !busy} isReady={() => !disabled()} onPress={press} />
       ) : null}
-    </Pressable>
+    </MessageButton>
   );
 }
 

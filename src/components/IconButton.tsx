@@ -1,9 +1,8 @@
-import { useContext } from "react";
-import { Pressable, StyleSheet } from "react-native";
+import { StyleSheet } from "react-native";
 import type { ThemePalette } from "@/theme";
 import { Icon } from "./Icon";
 import type { IconName } from "./icons";
-import { HoldContext } from "./MessageButton";
+import { MessageButton } from "./MessageButton";
 import { TOUCH_SIZE } from "./metrics";
 
 interface IconButtonProps {
@@ -28,12 +27,10 @@ export function IconButton({
   disabled,
 }: IconButtonProps) {
   return (
-    <Pressable
-      role="button"
+    <MessageButton
       aria-label={label}
       disabled={disabled}
       onPress={onPress}
-      onLongPress={useContext(HoldContext)}
       android_ripple={{ color: t.surface2, borderless: true }}
       style={({ pressed }) => [
         styles.button,
@@ -42,7 +39,7 @@ export function IconButton({
       ]}
     >
       <Icon name={icon} size={size} color={color} />
-    </Pressable>
+    </MessageButton>
   );
 }
 

@@ -1,9 +1,7 @@
-import { useContext } from "react";
 import { useTranslation } from "react-i18next";
 import {
   ActivityIndicator,
   type ImageResizeMode,
-  Pressable,
   type StyleProp,
   StyleSheet,
   Text,
@@ -12,7 +10,7 @@ import {
 } from "react-native";
 import { FONTS } from "@/theme";
 import { Icon } from "./Icon";
-import { HoldContext } from "./MessageButton";
+import { MessageButton } from "./MessageButton";
 import { Picture } from "./Picture";
 import { useMedia } from "./useMedia";
 
@@ -27,8 +25,8 @@ interface MediaImageProps {
   /** As in `Picture`; so is the next. */
   isSharp?: boolean;
   onSize?: (width: number, height: number) => void;
-  /** What lies around it is no button, though it can be held. */
-  isAlone?: boolean;
+  /** It can't be one itself then. */
+  isInButton?: boolean;
 }
 
 const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri);
@@ -36,8 +34,7 @@ const isLocal = (uri: string): boolean => /^(file|content):\/\/|^data:/.test(uri
 /** A picture of a message. */
 export function MediaImage(props: MediaImageProps) {
   const { uri, ext = "jpg", style, accent, resizeMode = "cover" } = props;
-  const { isSharp, onSize, isAlone = false } = props;
-  const hold = useContext(HoldContext);
+  const { isSharp, onSize, isInButton = false } = props;
   const { t: translate } = useTranslation();
   const media = useMedia(isLocal(uri) ? null : uri, ext);
   const path = isLocal(uri) ? uri : media.path;
@@ -57,15 +54,14 @@ export function MediaImage(props: MediaImageProps) {
   const notice = [styles.notice, { color: accent }];
   if (media.state === "failed") {
     return (
-      <Pressable
-        role={hold && !isAlone ? undefined : "button"} // or it would be one within another
+      <MessageButton
+        role={isInButton ? undefined : "button"}
         onPress={media.retry}
-        onLongPress={hold}
         style={[style, styles.placeholder]}
       >
         <Icon name="Rotate" color={accent} />
         <Text style={notice}>{translate("player.imageFailed")}</Text>
-      </Pressable>
+      </MessageButton>
     );
   }
   return (

@@ -129,7 +129,6 @@ function Media({ t, media }: { t: ThemePalette; media: ChannelPostMedia }) {
   const aspectRatio = w && h ? Math.max(w / h, NARROWEST) : USUAL_RATIO;
   return (
     <MediaImage
-      isAlone
       uri={uri}
       ext={mime === "image/gif" ? "gif" : "jpg"}
       accent={t.accent}

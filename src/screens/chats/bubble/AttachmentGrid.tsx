@@ -123,6 +123,7 @@ function Tile({ t, attachment, label, isSingle, hidden, onPress }: TileProps) {
         </View>
       ) : (
         <MediaImage
+          isInButton
           uri={attachment.uri}
           accent={t.accent}
           style={[isSingle ? PICTURE : styles.tile, { backgroundColor: t.surface2 }]}

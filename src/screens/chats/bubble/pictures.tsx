@@ -32,6 +32,7 @@ export function PictureBubble({ context, uri, onImagePress }: PictureBubbleProps
       style={styles.picture}
     >
       <MediaImage
+        isInButton
         uri={uri}
         accent={t.accent}
         style={[styles.image, { backgroundColor: t.surface2 }]}

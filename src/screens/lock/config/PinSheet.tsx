@@ -83,9 +83,8 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
     };
   }, [entry, first, onSet]);
 
-  const noteStyle = [styles.centred, !isEnlarged && styles.note];
   const advice = (
-    <AppText t={t} kind="secondary" style={noteStyle}>
+    <AppText t={t} kind="secondary" style={styles.note}>
       {translate("lockConfig.forgottenPin")}
     </AppText>
   );
@@ -107,7 +106,7 @@ function Entry({ title, onClose, onSet }: Omit<PinSheetProps, "visible">) {
         <PinDots t={t} count={entry.length} shakes={shakes} />
         <Place text={translate(error)}>
           {isRefused ? (
-            <AppText t={t} role="alert" color={t.danger} style={noteStyle}>
+            <AppText t={t} role="alert" color={t.danger} style={styles.note}>
               {translate(error)}
             </AppText>
           ) : (
@@ -160,5 +159,5 @@ const styles = StyleSheet.create({
   centred: { textAlign: "center" },
   place: { alignSelf: "stretch" },
   unseen: { opacity: 0 },
-  note: { minHeight: 60 }, // three lines, or the keys would jump
+  note: { minHeight: 60, textAlign: "center" }, // three lines, or the keys would jump
 });
