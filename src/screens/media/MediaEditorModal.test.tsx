@@ -1,4 +1,4 @@
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
@@ -53,6 +53,8 @@ const isReady = () =>
     expect(screen.queryAllByRole("progressbar")).toEqual([]);
     expect(document.querySelector("img")).toBeTruthy();
   });
+
+const goBack = () => fireEvent.keyUp(document, { key: "Escape" });
 
 async function strikeOut(from: [number, number], to: [number, number]): Promise<void> {
   await press("Draw");
@@ -169,7 +171,6 @@ test("back ends a crop, and asks before the photo goes; no finger on the photo c
   await press("Crop");
   const { left, right } = screen.getByTestId("crop-box").getBoundingClientRect();
   expect(Math.min(left, window.innerWidth - right)).toBeGreaterThan(30);
-  const goBack = () => fireEvent.keyUp(document, { key: "Escape" });
   await waitFor(() => {
     goBack(); // heard once the window has come in
     expect(screen.queryByTestId("crop-box")).toBeNull();
@@ -206,8 +207,8 @@ test("a double tap that crops a picture doesn't send it", async () => {
   await waitFor(() => expect(takesTap(send)).toBe(true));
 });
 
-test("what was closed while it was being sent isn't sent, and leaves no file", async () => {
-  const { onSend, onCancel } = await openEditor();
+/** Presses "Send", and lets nothing leave until `end`. */
+async function beginSending() {
   let goOn = () => {};
   const gate = new Promise<void>((resolve) => {
     goOn = resolve;
@@ -221,12 +222,40 @@ test("what was closed while it was being sent isn't sent, and leaves no file", a
   setFault("pictures.edit", late);
   await press("Send message");
   await waitFor(() => expect(work).toBeDefined());
+  setFault("pictures.edit", null);
+  return {
+    async end() {
+      goOn();
+      await work;
+      const left = async () =>
+        (await files.list(files.cacheDirectory)).filter((name) => /^edit/.test(name));
+      await waitFor(async () => expect(await left()).toEqual([]));
+    },
+  };
+}
+
+test("what was closed while it was being sent isn't sent, and leaves no file", async () => {
+  const { onSend, onCancel } = await openEditor();
+  const sending = await beginSending();
   await press("Close");
-  goOn();
-  await work;
-  const left = async () =>
-    (await files.list(files.cacheDirectory)).filter((name) => /^edit/.test(name));
-  await waitFor(async () => expect(await left()).toEqual([]));
+  await sending.end();
   expect(onCancel).toHaveBeenCalledOnce();
   expect(onSend).not.toHaveBeenCalled();
+});
+
+test("back stops the sending before it asks, and the photo can still be sent", async () => {
+  const { onSend } = await openEditor();
+  const caption = screen.getByPlaceholderText("Add a caption…");
+  fireEvent.change(caption, { target: { value: "The lake" } });
+  const sending = await beginSending();
+  const question = await waitFor(() => {
+    act(() => void goBack()); // heard once the window has come in
+    return screen.getByRole("alert");
+  });
+  await sending.end();
+  expect(onSend).not.toHaveBeenCalled();
+
+  fireEvent.click(within(question).getByRole("button", { name: "Close" }));
+  await press("Send message");
+  expect(await sent({ onSend })).toMatchObject({ caption: "The lake" });
 });

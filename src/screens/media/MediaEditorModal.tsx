@@ -104,9 +104,11 @@ function Editor({
   };
 
   const mounted = useMounted();
+  const stopSending = useRef(() => {});
   const goBack = () => {
-    if (crop) setCrop(null);
-    else confirmCancel(() => mounted.current && cancel());
+    if (crop) return setCrop(null);
+    stopSending.current(); // or the picture leaves while the question is read
+    confirmCancel(() => mounted.current && cancel());
   };
 
   const change = (step: PictureStep, follow: () => void) =>
@@ -135,6 +137,7 @@ function Editor({
     if (!shown || isDrawing.current) return;
     drawing.editText(null);
     work.run(async (isWanted) => {
+      stopSending.current = () => isWanted() && work.stop();
       let source = shown.uri;
       if (!drawing.isEmpty) {
         source = work.newFile();
