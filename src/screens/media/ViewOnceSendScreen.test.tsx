@@ -43,12 +43,17 @@ async function open() {
   return { onSent, bubbles: () => useMessages.getState().byChat[chatId] ?? [] };
 }
 
-/** A white photo with a bar across it, in the editor. */
-async function openStruckOut() {
+async function openWithPhoto() {
   const opened = await open();
   const uri = await writePhoto(800, 600);
   vi.spyOn(pickers, "pickPictures").mockResolvedValue([{ uri }]);
   await press("PHOTO ↗");
+  return opened;
+}
+
+/** A white photo with a bar across it, in the editor. */
+async function openStruckOut() {
+  const opened = await openWithPhoto();
   await press("DRAW");
   fireEvent.click(await screen.findByRole("radio", { name: "black" }));
   await waitFor(() => screen.getByTestId("pen-surface"));
@@ -115,6 +120,12 @@ test("what the decoy's user has sent is there after a restart, as on any phone",
   await Promise.all([removeLeftEdits(), removeLeftCopies(Promise.resolve())]); // as at each start
   expect(await files.info(bubble?.mediaUri ?? "")).toMatchObject({ exists: true });
   await showReal();
+});
+
+test("DONE works as soon as it can be pressed", async () => {
+  await openWithPhoto();
+  await press("DONE");
+  await screen.findByRole("button", { name: "SEND" });
 });
 
 test("a double tap on DONE doesn't send the photo before it was looked at", async () => {

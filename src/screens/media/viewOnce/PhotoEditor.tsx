@@ -123,7 +123,12 @@ export function PhotoEditor({ t, photo, work, onBack, onDone }: PhotoEditorProps
             onPress={undoLast}
           />
         </View>
-        <Pressable role="button" onPress={done} style={styles.done}>
+        <Pressable
+          role="button"
+          disabled={!shown}
+          onPress={done}
+          style={[styles.done, !shown && styles.disabled]}
+        >
           <AppText t={t} kind="label" color={t.accent}>
             {translate("common.done")}
           </AppText>
@@ -289,6 +294,7 @@ const styles = StyleSheet.create({
   top: { flexDirection: "row", alignItems: "center", justifyContent: "space-between", padding: 4 },
   row: { flexDirection: "row" },
   done: { minWidth: 64, minHeight: 48, alignItems: "center", justifyContent: "center" },
+  disabled: { opacity: 0.5 },
   widths: { flexDirection: "row", alignItems: "center", justifyContent: "center" },
   width: { width: 52, height: 48, alignItems: "center", justifyContent: "center" },
   dot: { borderWidth: 1 },
