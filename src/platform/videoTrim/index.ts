@@ -17,6 +17,8 @@ interface VideoPart {
 
 const WHOLE: VideoPart = { startS: 0, endS: Number.POSITIVE_INFINITY };
 
+const UNREAD = { metadataOnly: true };
+
 /** Large, and needed by few. */
 const load = () => import("mediabunny");
 
@@ -42,18 +44,35 @@ export const videoDurationS = (uri: string): Promise<number> =>
     }),
   );
 
-/**
- * Where the copy begins. A player needs a whole picture first; from an earlier one, scenes that were
- * cut away would come along.
- */
-async function firstWholePicture(
+/** The last whole picture up to a moment, and the first one from it on. */
+async function wholePicturesAround(
   pictures: EncodedPacketSink,
-  startS: number,
-): Promise<EncodedPacket | null> {
-  const before = (await pictures.getKeyPacket(startS)) ?? (await pictures.getFirstKeyPacket());
-  if (!before || before.timestamp >= startS) return before;
-  return pictures.getNextKeyPacket(before);
+  atS: number,
+): Promise<{ before: EncodedPacket | null; next: EncodedPacket | null }> {
+  const before = await pictures.getKeyPacket(atS, UNREAD);
+  if (!before) return { before, next: await pictures.getFirstKeyPacket(UNREAD) };
+  const isThere = before.timestamp >= atS;
+  return { before, next: isThere ? before : await pictures.getNextKeyPacket(before, UNREAD) };
 }
+
+/** Where a copy can begin, at about a moment. */
+export interface Beginnings {
+  /** Null: the film has no whole picture up to there. */
+  beforeS: number | null;
+  /** Null: none follows. */
+  nextS: number | null;
+}
+
+export const beginningsAround = (uri: string, atS: number): Promise<Beginnings> =>
+  guarded("videoTrim", "beginnings", () =>
+    withVideo(uri, async (input) => {
+      const { EncodedPacketSink } = await load();
+      const video = await input.getPrimaryVideoTrack();
+      if (!video) throw new Error("not_a_video");
+      const { before, next } = await wholePicturesAround(new EncodedPacketSink(video), atS);
+      return { beforeS: before?.timestamp ?? null, nextS: next?.timestamp ?? null };
+    }),
+  );
 
 /** Known without reading them, while the copy is held in memory until it is whole. */
 async function takesMoreThan(
@@ -66,7 +85,7 @@ async function takesMoreThan(
   let picture: EncodedPacket | null = first;
   while (picture && picture.timestamp < endS && bytes <= maxBytes) {
     bytes += picture.byteLength;
-    picture = await pictures.getNextPacket(picture, { metadataOnly: true });
+    picture = await pictures.getNextPacket(picture, UNREAD);
   }
   return bytes > maxBytes;
 }
@@ -86,7 +105,8 @@ export const cutVideo = (
       const { Conversion, EncodedPacketSink, Mp4OutputFormat, Output, StreamTarget } = await load();
       const video = await input.getPrimaryVideoTrack();
       const pictures = video && new EncodedPacketSink(video);
-      const first = pictures && (await firstWholePicture(pictures, startS));
+      // A player needs a whole picture first; from an earlier one, scenes that were cut away would come along.
+      const first = pictures && (await wholePicturesAround(pictures, startS)).next;
       if (!first || first.timestamp >= endS) throw new Error("no_picture_in_part");
       if (await takesMoreThan(maxBytes, pictures, first, endS)) throw new Error("file_too_large");
 

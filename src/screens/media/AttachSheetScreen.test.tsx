@@ -4,7 +4,7 @@ import { files } from "@/platform/files";
 import { PickerDeniedError, pickers } from "@/platform/pickers";
 import type { PickedFile } from "@/platform/pickers/types";
 import { pictures } from "@/platform/pictures";
-import { cutVideo } from "@/platform/videoTrim";
+import { beginningsAround, cutVideo, videoDurationS } from "@/platform/videoTrim";
 import "@/shell/attachments";
 import { sendMedia } from "@/socket/sendMedia";
 import { useMessages } from "@/store/messages";
@@ -18,6 +18,7 @@ vi.mock("@/platform/videoTrim", { spy: true });
 
 beforeEach(() => {
   vi.restoreAllMocks();
+  vi.mocked(sendMedia).mockClear();
 });
 
 const inCache = () => files.list(`${files.cacheDirectory}picked`);
@@ -107,22 +108,29 @@ test("a refused camera is told", async () => {
   await dismiss(/^Access to camera is required/);
 });
 
-test("a trimmed video is sent to the chat for which it was picked", async () => {
-  const { chatId, onBack } = await openSheet();
-  const film = await fetch("/test/media/film.mp4");
-  const picked = await pickedFile("film.mp4", new Uint8Array(await film.arrayBuffer()));
-  vi.spyOn(pickers, "pickVideo").mockResolvedValue(picked);
+/** Of six seconds. */
+async function openFilm(change = (_film: Uint8Array) => {}) {
+  const opened = await openSheet();
+  const film = new Uint8Array(await (await fetch("/test/media/film.mp4")).arrayBuffer());
+  change(film);
+  vi.spyOn(pickers, "pickVideo").mockResolvedValue(await pickedFile("film.mp4", film));
   press("Video");
-  await waitFor(() => expect(onBack).toHaveBeenCalledOnce());
+  await waitFor(() => expect(opened.onBack).toHaveBeenCalledOnce());
   await screen.findByText("00:06.014");
-  await act(async () => {}); // the buttons know of it too
+  return opened;
+}
+
+async function save(): Promise<void> {
+  await act(async () => {}); // the button knows that it can be pressed
+  press("Save");
+  fireEvent.click(await screen.findByRole("button", { name: "Proceed" }));
+}
+
+test("a trimmed video is sent to the chat for which it was picked", async () => {
+  const { chatId } = await openFilm();
   const handles = screen.getAllByRole("slider").map((handle) => handle.getBoundingClientRect());
   const sides = handles.flatMap(({ left, right }) => [left, window.innerWidth - right]);
   expect(Math.min(...sides)).toBeGreaterThan(30); // from there a finger means "back" to Android
-  const save = async () => {
-    press("Save");
-    fireEvent.click(await screen.findByRole("button", { name: "Proceed" }));
-  };
   vi.mocked(cutVideo).mockRejectedValueOnce(new Error("file_too_large"));
   await save();
   await dismiss("“Video” is too large. A file can be up to 50 MB.");
@@ -131,4 +139,45 @@ test("a trimmed video is sent to the chat for which it was picked", async () => 
   const sent = vi.mocked(sendMedia).mock.lastCall?.[0];
   expect(sent).toMatchObject({ chatId, draft: { type: "video" } });
   expect(await inCache()).toEqual([sent?.draft.mediaUri?.split("/").at(-1)]);
+});
+
+/** As in films that were sent or edited: there is one at the beginning, and one after four seconds. */
+function leaveTwoWholePictures(film: Uint8Array): void {
+  const list = new TextDecoder("latin1").decode(film).indexOf("stss") + 8;
+  const view = new DataView(film.buffer);
+  const fifth = view.getUint32(list + 20);
+  view.setUint32(list, 2);
+  view.setUint32(list + 8, fifth);
+}
+
+test("a start that a finger has left goes to where the film will begin, and steps stay", async () => {
+  await openFilm(leaveTwoWholePictures);
+  const start = screen.getByRole("slider", { name: "Start" });
+  const startS = () => Number(start.getAttribute("aria-valuenow"));
+  const dragTo = (seconds: number) => {
+    const range = screen.getByTestId("trim-range");
+    const { left, right } = start.getBoundingClientRect();
+    const from = (left + right) / 2;
+    const to = from + ((seconds - startS()) / 6.014) * (range.clientWidth - 2 * (right - left));
+    fireEvent.mouseDown(range, { button: 0, buttons: 1, clientX: from });
+    fireEvent.mouseMove(range, { buttons: 1, clientX: to });
+    fireEvent.mouseUp(range, { clientX: to });
+  };
+  const dragAndStep = () => {
+    dragTo(2.5); // felt once the bar has its place
+    fireEvent.keyDown(start, { key: "ArrowLeft" }); // before the film was looked through
+    return startS();
+  };
+  // `waitFor` looks again at each change of the page, and would never end: each drag makes one.
+  await expect.poll(dragAndStep).toBeCloseTo(1.5, 1);
+  await Promise.all(vi.mocked(beginningsAround).mock.results.map(({ value }) => value));
+  await act(async () => {}); // an answer would be drawn
+  expect(startS()).toBeCloseTo(1.5, 1);
+
+  dragTo(2.5);
+  await waitFor(() => expect(startS()).toBe(4));
+  await save();
+  await waitFor(() => expect(sendMedia).toHaveBeenCalledOnce());
+  const sent = vi.mocked(sendMedia).mock.lastCall?.[0].draft.mediaUri ?? "";
+  expect(await videoDurationS(sent)).toBeCloseTo(2, 1);
 });

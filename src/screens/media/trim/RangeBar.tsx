@@ -13,6 +13,8 @@ interface RangeBarProps {
   /** Where the film stands. */
   positionS: number;
   onChange: (part: Part, moved: Handle) => void;
+  /** A finger has left the handle. */
+  onRelease: () => void;
 }
 
 const HEIGHT = 56;
@@ -20,13 +22,13 @@ const HANDLE = 16;
 const STEP_S = 1;
 
 /** The whole video as a line, and the chosen part between two handles. */
-export function RangeBar({ t, part, durationS, maxS, positionS, onChange }: RangeBarProps) {
+export function RangeBar({ t, part, durationS, maxS, positionS, ...on }: RangeBarProps) {
   const { t: translate } = useTranslation();
   const [width, setWidth] = useState(0);
   const drag = useRef<{ handle: Handle; fromX: number; fromS: number } | null>(null);
   const shareOf = (seconds: number): `${number}%` => `${(100 * seconds) / durationS}%`;
   const move = (handle: Handle, toS: number) =>
-    onChange(moveHandle(part, handle, toS, { durationS, maxS }), handle);
+    on.onChange(moveHandle(part, handle, toS, { durationS, maxS }), handle);
 
   const begin = ({ nativeEvent: { locationX, pageX } }: GestureResponderEvent) => {
     const touchedS = ((locationX - HANDLE) / width) * durationS;
@@ -50,6 +52,8 @@ export function RangeBar({ t, part, durationS, maxS, positionS, onChange }: Rang
       onResponderTerminationRequest={() => false}
       onResponderGrant={begin}
       onResponderMove={follow}
+      onResponderRelease={on.onRelease}
+      onResponderTerminate={on.onRelease}
       style={styles.touched}
     >
       <View style={[styles.bar, { backgroundColor: t.surface2 }]}>

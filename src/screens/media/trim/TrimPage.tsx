@@ -14,11 +14,11 @@ import { useViewUri } from "@/components/useViewUri";
 import { useWhenUnplugged } from "@/components/useWhenUnplugged";
 import { MAX_FILE_BYTES } from "@/crypto/media/sealedFiles";
 import i18n from "@/i18n";
-import { cutVideo, videoDurationS } from "@/platform/videoTrim";
+import { type Beginnings, beginningsAround, cutVideo, videoDurationS } from "@/platform/videoTrim";
 import { VAULT_DARK } from "@/theme";
 import { messageOf } from "@/utils/messageOf";
 import { confirm, confirmCancel } from "../confirm";
-import { firstPart, type Part, timeText } from "./part";
+import { firstPart, type Handle, type Part, startWhereFilmBegins, timeText } from "./part";
 import { RangeBar } from "./RangeBar";
 import { type TrimRequest, useTrimming } from "./trimVideo";
 
@@ -56,6 +56,8 @@ function TrimPage({ request }: { request: TrimRequest }) {
   const { top, bottom } = useSafeAreaInsets();
   const [durationS, setDurationS] = useState<number | null>(null);
   const [part, setPart] = useState<Part>({ startS: 0, endS: 0 });
+  /** A finger has left the part, whose film may have to begin elsewhere. */
+  const [isSettling, setSettling] = useState(false);
   const [cutting, setCutting] = useState<AbortController | null>(null);
   const source = useViewUri(uri);
   const isSeen = useIsSeen(); // headphones could start a player that waits behind the lock
@@ -97,12 +99,18 @@ function TrimPage({ request }: { request: TrimRequest }) {
     <View style={[styles.page, { backgroundColor: t.bg, paddingTop: top, paddingBottom: bottom }]}>
       {durationS !== null && source && isSeen ? (
         <Preview
+          uri={uri}
           source={source}
           part={part}
           durationS={durationS}
           maxS={maxS}
           isPaused={cutting !== null}
-          onChange={setPart}
+          isSettling={isSettling}
+          onRelease={() => setSettling(true)}
+          onChange={(next) => {
+            setPart(next);
+            setSettling(false);
+          }}
         />
       ) : (
         <ActivityIndicator color={t.accent} style={styles.grow} />
@@ -117,7 +125,7 @@ function TrimPage({ request }: { request: TrimRequest }) {
         <PrimaryButton
           t={t}
           label={translate("common.save")}
-          disabled={durationS === null || cutting !== null}
+          disabled={durationS === null || isSettling || cutting !== null}
           onPress={() => confirm("trim.saveTitle", "trim.saveQuestion", () => void save())}
           style={styles.grow}
         />
@@ -148,16 +156,29 @@ function Cutting({ onCancel }: { onCancel: () => void }) {
 type Player = NonNullable<ComponentProps<typeof VideoView>["player"]>; // the package types the two platforms apart
 
 interface PreviewProps {
+  uri: string;
   source: string;
   part: Part;
   durationS: number;
   maxS: number;
   isPaused: boolean;
+  /** From `onRelease` to the next `onChange`. */
+  isSettling: boolean;
+  onRelease: () => void;
   onChange: (part: Part) => void;
 }
 
 /** Plays the chosen part, and shows where its end is while that is drawn. */
-function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewProps) {
+function Preview({
+  uri,
+  source,
+  part,
+  durationS,
+  maxS,
+  isPaused,
+  isSettling,
+  ...on
+}: PreviewProps) {
   const { t: translate } = useTranslation();
   const player = useVideoPlayer(source, (made) => {
     made.timeUpdateEventInterval = 0.1;
@@ -186,6 +207,26 @@ function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewP
     player.currentTime = seconds;
     setPositionS(seconds);
   };
+  const change = (next: Part, moved: Handle) => {
+    player.pause();
+    on.onChange(next);
+    seek(moved === "start" ? next.startS : next.endS);
+  };
+  const settle = useEffectEvent((beginnings: Beginnings) => {
+    const next = startWhereFilmBegins(part, beginnings, { durationS, maxS });
+    if (next === part) on.onChange(part);
+    else change(next, "start");
+  });
+  useEffect(() => {
+    if (!isSettling) return;
+    let isWanted = true;
+    void beginningsAround(uri, part.startS)
+      .catch(() => ({ beforeS: null, nextS: null })) // cutting it will tell
+      .then((beginnings) => isWanted && settle(beginnings));
+    return () => {
+      isWanted = false;
+    };
+  }, [uri, part, isSettling]);
   const play = () => {
     if (isPlaying) return player.pause();
     if (positionS < part.startS || positionS >= part.endS - 0.1) seek(part.startS);
@@ -215,11 +256,8 @@ function Preview({ source, part, durationS, maxS, isPaused, onChange }: PreviewP
         durationS={durationS}
         maxS={maxS}
         positionS={positionS}
-        onChange={(next, moved) => {
-          player.pause();
-          onChange(next);
-          seek(moved === "start" ? next.startS : next.endS);
-        }}
+        onChange={change}
+        onRelease={on.onRelease}
       />
     </>
   );

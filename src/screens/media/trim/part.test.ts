@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { firstPart, moveHandle, timeText } from "./part";
+import { firstPart, moveHandle, startWhereFilmBegins, timeText } from "./part";
 
 const LIMITS = { durationS: 200, maxS: 90 };
 
@@ -19,6 +19,23 @@ test("a part that is drawn towards the front stays within the limit", () => {
     startS: 50,
     endS: 140,
   });
+});
+
+test.each([
+  ["stays when a film can begin soon", [3, 60], [0, 4], [3, 60]],
+  ["goes to the next place in the part", [3, 60], [0, 10], [10, 60]],
+  ["goes back when the next place is outside", [3, 4], [0, 4], [0, 4]],
+  ["goes back when too little would be left", [3, 10.5], [0, 10], [0, 10.5]],
+  [
+    "goes back when no place follows, as far as the part may reach",
+    [150, 200],
+    [100, null],
+    [100, 190],
+  ],
+  ["stays when the film can't be read", [3, 60], [null, null], [3, 60]],
+] as const)("a start %s", (_, [startS, endS], [beforeS, nextS], [toS, newEndS]) => {
+  const part = startWhereFilmBegins({ startS, endS }, { beforeS, nextS }, LIMITS);
+  expect(part).toEqual({ startS: toS, endS: newEndS });
 });
 
 test("times have minutes, seconds and milliseconds", () => {

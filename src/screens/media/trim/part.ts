@@ -1,3 +1,5 @@
+import type { Beginnings } from "@/platform/videoTrim";
+
 /** The part of a video that is to stay, in seconds. */
 export interface Part {
   startS: number;
@@ -9,6 +11,14 @@ export type Handle = "start" | "end";
 /** Shorter ones may hold no whole picture. */
 const MIN_S = 1;
 
+/** So much may be missing at the start. Cameras take a whole picture each second. */
+const MAX_MISSING_S = 1;
+
+interface Limits {
+  durationS: number;
+  maxS: number;
+}
+
 export const firstPart = (durationS: number, maxS: number): Part => ({
   startS: 0,
   endS: Math.min(durationS, maxS),
@@ -19,7 +29,7 @@ export function moveHandle(
   { startS, endS }: Part,
   handle: Handle,
   toS: number,
-  { durationS, maxS }: { durationS: number; maxS: number },
+  { durationS, maxS }: Limits,
 ): Part {
   const minS = Math.min(MIN_S, durationS);
   if (handle === "start") {
@@ -28,6 +38,21 @@ export function moveHandle(
   }
   const end = Math.min(durationS, Math.max(toS, startS + minS));
   return { startS: Math.max(startS, end - maxS), endS: end };
+}
+
+/**
+ * Moves a start after which no film could begin soon: to the next place in the part where one can, or else
+ * to the one before.
+ */
+export function startWhereFilmBegins(
+  part: Part,
+  { beforeS, nextS }: Beginnings,
+  limits: Limits,
+): Part {
+  const { startS, endS } = part;
+  if (nextS !== null && nextS < endS && nextS - startS <= MAX_MISSING_S) return part;
+  const toS = nextS !== null && nextS <= endS - MIN_S ? nextS : beforeS;
+  return toS === null ? part : moveHandle(part, "start", toS, limits);
 }
 
 /** "mm:ss.SSS" */
