@@ -14,6 +14,7 @@ import {
   cropSquare,
   UNTOUCHED,
 } from "./avatarCrop";
+import { useBackStep } from "./backSteps";
 import { CropWindow } from "./CropWindow";
 import { useClosing } from "./closings";
 import { Modal } from "./Modal";
@@ -39,7 +40,10 @@ interface AvatarCropModalProps {
   title?: string;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** For a caller that is itself a modal: a layer over its view in place of another modal. */
+  /**
+   * For a caller that is itself a modal: a layer over its view in place of another modal. That one hears
+   * the back key, and has to call `onCancel`.
+   */
   inline?: boolean;
 }
 
@@ -48,6 +52,7 @@ export function AvatarCropModal(given: AvatarCropModalProps) {
   const { visible: isWanted, inline = false, ...props } = given;
   const visible = useOpening(isWanted); // a picked photo may be copied for long
   useClosing(visible); // also as a layer
+  useBackStep(visible ? props.onCancel : undefined); // a browser tells no window of its back button
   const animationType = useWindowAnimation("fade", visible);
   // A new picture starts untouched.
   const cropper = visible ? <Cropper key={props.imageUri} {...props} /> : null;

@@ -1,6 +1,10 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { takeBackStep } from "@/components/backSteps";
 import { setFault } from "@/platform/faults";
+import { pickers } from "@/platform/pickers";
+import type { PickedFile } from "@/platform/pickers/types";
+import { samplePicture } from "@/screens/gallery/samplePicture";
 import { useIdentity } from "@/store/identity";
 import { usePreferences } from "@/store/preferences";
 import { useProfiles } from "@/store/profiles";
@@ -57,6 +61,61 @@ test("a profile needs a name, and one that can't be stored stays in the dialog",
   await screen.findByText("Profile Saved");
   expect(useIdentity.getState().displayName).toBe("Ana");
   await press("OK");
+});
+
+/** Opens "Edit Profile", types a name and asks for a photo, which comes when the result is called. */
+async function choosePhoto(): Promise<() => void> {
+  const picture = { uri: samplePicture(400, 300), width: 400, height: 300 };
+  let arrive = () => {};
+  const picked = new Promise<PickedFile[]>((resolve) => {
+    arrive = () => resolve([picture]);
+  });
+  vi.spyOn(pickers, "pickPictures").mockReturnValue(picked);
+  await renderScreen(<ProfileScreen {...leads} />);
+  await press(/^Anna/);
+  fireEvent.change(await screen.findByLabelText("VISIBLE NAME"), { target: { value: "Ana" } });
+  await press("Gallery");
+  await screen.findByRole("dialog"); // it hears the back key once it has come up
+  return arrive;
+}
+
+test.each([
+  ["phone's", () => fireEvent.keyUp(document, { key: "Escape" })],
+  ["browser's", () => act(() => void takeBackStep())],
+])("the %s back key ends the crop of the own photo alone", async (_, goBack) => {
+  const arrive = await choosePhoto();
+  arrive();
+  await screen.findByText("Adjust your photo");
+  goBack();
+  await waitFor(() => expect(screen.queryByText("Adjust your photo")).toBeNull());
+  expect(screen.getByLabelText("VISIBLE NAME")).toHaveProperty("value", "Ana");
+});
+
+test("a photo that comes after the sheet was closed doesn't lie over it at its next opening", async () => {
+  const arrive = await choosePhoto();
+  fireEvent.click(screen.getAllByRole("button", { name: "Cancel" })[0] as HTMLElement);
+  await waitFor(() => expect(screen.queryByLabelText("VISIBLE NAME")).toBeNull());
+  await act(async () => arrive());
+  await press(/^Anna/);
+  await screen.findByLabelText("VISIBLE NAME");
+  expect(screen.queryByText("Adjust your photo")).toBeNull();
+});
+
+test("nor does one that comes while the sheet is being saved", async () => {
+  const arrive = await choosePhoto();
+  let end = () => {};
+  const saving = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const save = vi.spyOn(useIdentity.getState(), "updateProfile").mockReturnValueOnce(saving);
+  await press("Save");
+  await act(async () => arrive());
+  await act(async () => end());
+  await press("OK");
+  await press(/^Anna/);
+  await screen.findByLabelText("VISIBLE NAME");
+  expect(screen.queryByText("Adjust your photo")).toBeNull();
+  save.mockRestore();
 });
 
 test("a status that can't be stored is kept in its dialog, which says so", async () => {

@@ -49,7 +49,7 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
   const publicKeyB64 = useIdentity((s) => s.identity?.publicKeyB64);
   const { look, latest, change, undo } = useLook();
   const [isSaving, setSaving] = useState(false);
-  const photo = useOwnPhoto((avatarImage) => change({ avatarImage }));
+  const photo = useOwnPhoto(visible && !isSaving, (avatarImage) => change({ avatarImage }));
 
   const cancel = () => {
     if (isSaving) return;
@@ -78,7 +78,7 @@ export function EditProfileSheet({ visible, onClose }: { visible: boolean; onClo
       t={t}
       visible={visible}
       title={translate("profile.editProfile")}
-      onClose={cancel}
+      onClose={photo.cancelCrop ?? cancel}
       cover={photo.cropper}
     >
       <ScrollView

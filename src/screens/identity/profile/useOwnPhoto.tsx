@@ -1,8 +1,7 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { AvatarCropModal } from "@/components/AvatarCropModal";
 import { themedAlert } from "@/components/themedAlert";
-import { useMounted } from "@/components/useMounted";
 import { reasonOf } from "@/i18n/reasonOf";
 import { files } from "@/platform/files";
 import { pickedFolder, placeForPicked } from "@/platform/pickers/picked";
@@ -23,18 +22,27 @@ export function forgetUnusedPhoto(uri: string | null): void {
 
 const forget = (uri: string): void => void files.remove(uri).catch(() => {});
 
-/** From the gallery or the camera to a small square picture. Gives the crop step to draw. */
-export function useOwnPhoto(onPhoto: (uri: string) => void) {
+/**
+ * From the gallery or the camera to a small square picture, while its sheet is open. Gives the crop step to
+ * draw, and as long as there is one, what ends it.
+ */
+export function useOwnPhoto(isOpen: boolean, onPhoto: (uri: string) => void) {
   const { t } = useTheme();
   const { t: translate } = useTranslation();
-  const mounted = useMounted();
+  const isWanted = useRef(isOpen); // a photo may be copied for long
+  useEffect(() => {
+    isWanted.current = isOpen;
+    return () => {
+      isWanted.current = false;
+    };
+  }, [isOpen]);
   const [picked, setPicked] = useState<PickedFile | null>(null);
 
   const choose = async (source: PhotoSource) => {
     const { denied, failed } = TEXTS[source];
     try {
       const file = await pickPhoto(source);
-      if (file && mounted.current) setPicked(file);
+      if (file && isWanted.current) setPicked(file);
       else if (file) forget(file.uri);
     } catch (error) {
       if (error instanceof PickerDeniedError) {
@@ -74,5 +82,5 @@ export function useOwnPhoto(onPhoto: (uri: string) => void) {
       onCancel={close}
     />
   );
-  return { choose, cropper };
+  return { choose, cropper, cancelCrop: picked ? close : undefined };
 }
