@@ -340,6 +340,17 @@ it("dials anew once the relay knows the identity", async () => {
   expect(socket.redials).toHaveLength(1);
 });
 
+it("is online once the relay lets a new identity in on the connection that it had refused", async () => {
+  useIdentity.setState({ retryPublish: async () => {}, publishStatus: "failed" });
+  const isOnline = () => useConnection.getState().online;
+  const socket = connectFake();
+  socket.come("connect");
+  socket.come("error_msg", { code: "unknown_identity", for: "auth" });
+  await vi.waitFor(() => expect(isOnline()).toBe(false));
+  socket.come("auth:ok", { opkCount: 100 });
+  expect(isOnline()).toBe(true);
+});
+
 it("doesn't dial on and on behind the duress PIN, where nothing can be registered", async () => {
   const socket = connectFake();
   socket.come("connect");

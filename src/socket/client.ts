@@ -154,6 +154,7 @@ function followConnection(connection: Connection): void {
   });
   socket.on("auth:ok", (greeting) => {
     setLoggedIn(true);
+    setOnline(true); // a registration that failed before has said otherwise
     stopExpectingLogin();
     noteRelay("authenticated");
     followLogin(socket, identity, greeting).catch(() => {});
