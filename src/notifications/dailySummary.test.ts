@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { moveToProfile } from "@/db/profileWork";
+import { notifications } from "@/platform/notifications";
 import { readTray } from "@/platform/notifications/index.node";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
+import { pause } from "@/platform/time/pause";
 import "@/start/hookOwners";
 import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
@@ -32,6 +35,11 @@ test.each([
   expect(summary && [summary.key, summary.count, ...summary.names]).toEqual(expected);
 });
 
+async function receiveFrom(chatId: string): Promise<void> {
+  const text = { id: `to ${chatId}`, chatId, direction: "in", body: "hi" } as const;
+  await useMessages.getState().appendReceived({ ...text, createdAt: Date.now() });
+}
+
 const shown = () => readTray(phoneFolder()).items.map(({ title, body }) => `${title}: ${body}`);
 
 beforeEach(async () => {
@@ -50,6 +58,27 @@ test("shows one, though it is asked twice at once, and none again before the nex
   vi.setSystemTime(new Date(2026, 2, 6, 20, 0));
   expect(await runDailySummary()).toBe(true);
   expect(shown()).toEqual(["Daily summary: You have 1 unread message."]);
+});
+
+test("goes once nothing is unread, also in another process, but not for another profile", async () => {
+  const chats = [await addPeer(), await addPeer()].map(({ orvelId }) => orvelId);
+  for (const chatId of chats) await receiveFrom(chatId);
+  useMessages.setState({ unreadCounts: {} }); // a process that begins doesn't know them
+  const look = vi.spyOn(notifications, "shown");
+  expect(await runDailySummary()).toBe(true);
+  await vi.waitFor(() => expect(look).toHaveBeenCalled()); // for what was read while it was on its way
+  const stays = async () => {
+    await pause(100);
+    expect(shown()).toHaveLength(1);
+  };
+  await moveToProfile("other");
+  await useMessages.getState().loadAllUnreads();
+  await stays();
+  await moveToProfile("self");
+  await useMessages.getState().markRead(chats[0] ?? "");
+  await stays();
+  await useMessages.getState().markRead(chats[1] ?? "");
+  await vi.waitFor(() => expect(shown()).toEqual([]));
 });
 
 test("is silent in the decoy and while notifications are off, and leaves their switches alone", async () => {
@@ -72,10 +101,7 @@ test("leaves out who is blocked, and so does the badge", async () => {
   const friend = await addPeer();
   const blockedNow = await addPeer();
   const blockedBefore = await addPeer({ blocked: true });
-  for (const { orvelId: chatId } of [friend, blockedNow, blockedBefore]) {
-    const text = { id: `to ${chatId}`, chatId, direction: "in", body: "hi" } as const;
-    await useMessages.getState().appendReceived({ ...text, createdAt: Date.now() });
-  }
+  for (const { orvelId } of [friend, blockedNow, blockedBefore]) await receiveFrom(orvelId);
   await useMessages.getState().loadAllUnreads();
   await vi.waitFor(() => expect(readTray(phoneFolder()).badge).toBe(2));
   await useContacts.getState().setBlocked(blockedNow.orvelId, true);

@@ -1,5 +1,7 @@
 import { getAllUnreadCounts, guardProfile } from "@/db/local";
 import { tAsync } from "@/i18n";
+import { notifications } from "@/platform/notifications";
+import { later } from "@/platform/time/pause";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
 import { useMessages } from "@/store/messages";
@@ -8,7 +10,9 @@ import { isNumber } from "@/utils/json";
 import { ss } from "@/utils/secureStore";
 import { twoDigits } from "@/utils/twoDigits";
 import { isDisguiseActive, neutralContent } from "./disguise";
-import { isSilent, post } from "./push/notify";
+import { totalUnreadFrom } from "./push/badge";
+import { parseNotificationData } from "./push/data";
+import { isOfActiveProfile, isSilent, post, SHOWN_LATE_MS } from "./push/notify";
 
 /** Once an evening, how many messages wait to be read. */
 
@@ -104,9 +108,29 @@ async function summarise(): Promise<boolean> {
   const content = await contentOf(summary);
   checkProfile();
   const sound = usePreferences.getState().notifSound ? "default" : null;
-  await post({ ...content, id: SUMMARY_ID, sound });
+  await post({ ...content, id: SUMMARY_ID, sound, data: {} }); // with data it also names its profile
+  later(SHOWN_LATE_MS, () => void dismissOnceRead()); // read while it was on its way
   return true;
 }
+
+/** Also one that an earlier process has shown. */
+async function dismissOnceRead(): Promise<void> {
+  if (totalUnreadFrom(useMessages.getState().unreadCounts) > 0) return;
+  const checkProfile = guardProfile();
+  try {
+    const isShown = (await notifications.shown()).some(
+      ({ id, data }) => id === SUMMARY_ID && isOfActiveProfile(parseNotificationData(data)),
+    );
+    if (!isShown) return;
+    const stored = await getAllUnreadCounts(); // memory is empty until it has been loaded
+    checkProfile();
+    if (totalUnreadFrom(stored) === 0) await notifications.dismiss(SUMMARY_ID);
+  } catch {} // asked again with the next change
+}
+
+useMessages.subscribe(({ unreadCounts }, before) => {
+  if (unreadCounts !== before.unreadCounts) void dismissOnceRead();
+});
 
 let running: Promise<boolean> | null = null;
 
