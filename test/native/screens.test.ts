@@ -6,6 +6,7 @@ import type { RouteName } from "@/shell/routes";
 import type { SCREENS } from "@/shell/screens";
 import type { useCall } from "@/store/call";
 import type { useGroupCall } from "@/store/groupCall";
+import { WINDOW } from "./fabric";
 import type { AndroidApp } from "./phone";
 import { fillProfile } from "./profile";
 import { shows, startOnline, takeIdentity } from "./started";
@@ -52,6 +53,23 @@ test("every tab and every route is drawn", async () => {
   expect(failed).toEqual({});
   await shows(app, "END CALL");
 });
+
+/** Beside each other, a call's five buttons have no room for larger words. */
+test.each([
+  [1.15, 1],
+  [1.5, 1.5],
+])(
+  "letters that are %s times as large enlarge the words of its buttons by %s",
+  async (fontScale, most) => {
+    const LINE_HEIGHT = 13; // that of these words alone
+    const words = () => app.views("RCTText").filter(({ lineHeight }) => lineHeight === LINE_HEIGHT);
+    const size = { ...WINDOW, fontScale };
+    app.emit("didUpdateDimensions", { window: size, screen: size });
+    await expect
+      .poll(() => [...new Set(words().map((word) => word.maxFontSizeMultiplier))])
+      .toEqual([most]);
+  },
+);
 
 function startVideoCall(): void {
   const call = app.inApp<typeof useCall>("useCall").getState();

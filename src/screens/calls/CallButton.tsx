@@ -55,7 +55,7 @@ export function CallButton(props: CallButtonProps) {
         kind="label"
         color={t.text}
         numberOfLines={2}
-        maxFontSizeMultiplier={1.5} // or its words would be broken
+        maxFontSizeMultiplier={isLarge ? 1.5 : 1} // or its words would be broken
         style={styles.label}
       >
         {label}
