@@ -158,6 +158,7 @@ test("a text can be moved once it is written", async () => {
     const stage = screen.getByTestId("stage").getBoundingClientRect();
     return [left - stage.left + 10, top - stage.top + 10] as [number, number];
   };
+  await isSettled(); // the text hears fingers
   const [x, y] = place();
   await drag("stage", [x, y], [x + 50, y - 90]);
   const [movedX, movedY] = place();
