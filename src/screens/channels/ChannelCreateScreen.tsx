@@ -9,7 +9,6 @@ import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { PhotoButtons } from "@/components/PhotoButtons";
 import { PrimaryButton } from "@/components/PrimaryButton";
-import { ShareLinkSheet } from "@/components/ShareLinkSheet";
 import { TextField } from "@/components/TextField";
 import { useWriting } from "@/components/useWriting";
 import type { ChannelType } from "@/crypto/publicChannelStore";
@@ -18,6 +17,7 @@ import { useChannels } from "@/store/channels";
 import { useIdentity } from "@/store/identity";
 import { useTheme } from "@/theme";
 import { orTell } from "./alerts";
+import { ShareChannelSheet } from "./ShareChannelSheet";
 import { TypeChoice } from "./TypeChoice";
 
 interface ChannelCreateScreenProps {
@@ -104,11 +104,11 @@ export function ChannelCreateScreen({ onBack, onCreated }: ChannelCreateScreenPr
         onPress={() => void create()}
       />
       {photo.cropper}
-      <ShareLinkSheet
+      <ShareChannelSheet
         visible={invite !== null}
         link={invite ?? ""}
         title={translate("channels.shareTitle")}
-        shareMessage={translate("channels.shareMessage", { name: trimmed })}
+        name={trimmed}
         onClose={onCreated}
       />
     </Page>

@@ -6,7 +6,6 @@ import { Icon } from "@/components/Icon";
 import { Page } from "@/components/Page";
 import { Row } from "@/components/Row";
 import { PageSections, Section } from "@/components/Section";
-import { ShareLinkSheet } from "@/components/ShareLinkSheet";
 import { Toggle } from "@/components/Toggle";
 import { alertAfterWait, themedAlert } from "@/components/themedAlert";
 import { setChannelMuted } from "@/notifications/push";
@@ -22,6 +21,7 @@ import { InfoHeader } from "./info/InfoHeader";
 import { JoinRequestsSection } from "./info/JoinRequestsSection";
 import { MembersSection } from "./info/MembersSection";
 import { useChannelKeys, useInviteLink } from "./info/useChannelKeys";
+import { ShareChannelSheet } from "./ShareChannelSheet";
 import { TYPE_KEYS } from "./TypeChoice";
 import { useChannelSelfHydrate } from "./useChannelSelfHydrate";
 
@@ -130,11 +130,11 @@ function InviteSection({ channel, link }: { channel: SubscribedChannel; link: st
         )}
         onPress={() => setSharing(true)}
       />
-      <ShareLinkSheet
+      <ShareChannelSheet
         visible={isSharing}
         link={link}
         title={translate("channelInfo.shareInvite")}
-        shareMessage={translate("channels.shareMessage", { name: channel.name })}
+        name={channel.name}
         onClose={() => setSharing(false)}
       />
     </Section>

@@ -1,16 +1,17 @@
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { VAULT_PACK } from "@/components/stickers/vaultPack";
 import { encodePostBody } from "@/crypto/channels";
 import type { Identity } from "@/crypto/identity";
 import { encryptBody, saveChannelFeed, saveContact, saveScheduled } from "@/db/local";
+import { clipboard } from "@/platform/clipboard";
 import { useChannels } from "@/store/channels";
 import type { PostRow } from "@/types/channel";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import { followChannel, makeUser, serveChannels } from "../../../test/fakeChannel";
 import type { FakeSocket } from "../../../test/fakeSocket";
-import { renderScreen } from "../../../test/renderScreen";
+import { Phone, renderScreen } from "../../../test/renderScreen";
 import { ChannelDiscoverScreen } from "./ChannelDiscoverScreen";
 import { ChannelFeedScreen } from "./ChannelFeedScreen";
 import { ChannelInfoScreen } from "./ChannelInfoScreen";
@@ -75,9 +76,9 @@ test("a directory that couldn't be loaded says so, and can be tried again", asyn
   useChannels.setState({ loadDirectory });
 });
 
-test("a sticker that seemed to fail stands there once after another tap", async () => {
+test("a sticker that seemed to fail stands there once after another tap, also by whoever comes back", async () => {
   let channelId = "";
-  await renderScreen(async () => {
+  const { unmount } = await renderScreen(async () => {
     const channel = await followChannel("News");
     const { rows } = channel;
     channelId = channel.channelId;
@@ -101,6 +102,8 @@ test("a sticker that seemed to fail stands there once after another tap", async 
   await tap(first?.label);
   await screen.findByText("Sending…");
   fireEvent.click(await screen.findByRole("button", { name: "OK" }));
+  unmount();
+  render(<ChannelFeedScreen channelId={channelId} onBack={onBack} />, { wrapper: Phone });
   await tap(first?.label);
   await tap(second?.label);
   const bodies = () => useChannels.getState().feeds[channelId]?.map(({ body }) => body);
@@ -194,6 +197,19 @@ test("an owner manages the channel, a member can only leave it", async () => {
   fireEvent.click(await screen.findByRole("button", { name: "Leave" }));
   await waitFor(() => expect(onBack).toHaveBeenCalled());
   screen.getByText(/^Channel not found/);
+});
+
+test("an invitation says where to paste it", async () => {
+  const write = vi.spyOn(clipboard, "write").mockResolvedValue();
+  await renderScreen(async (identity) => (
+    <ChannelInfoScreen channelId={await openChannel(identity, false)} onBack={onBack} />
+  ));
+  fireEvent.click(await screen.findByText("Share invite link"));
+  fireEvent.click(await screen.findByRole("button", { name: "Share via app…" }));
+  fireEvent.click(await screen.findByRole("button", { name: "OK" })); // it has been copied
+  expect(write.mock.lastCall?.[0]).toMatch(
+    /^Join my channel "News".*\ncorvane:.*\n.*paste it there: Channels → Join with a link\.$/,
+  );
 });
 
 test("an owner whose relay doesn't know the channel can leave it", async () => {
