@@ -8,6 +8,7 @@ import { guardSteps, noteRemoval } from "./guards";
 import { setChannelMuted } from "./muting";
 import { withdrawNotifications } from "./relay";
 import type { ActionsCreator, ChannelEnding, ChannelsStore } from "./state";
+import { discardUnposted } from "./unposted";
 
 export interface RemovalActions {
   /** From this phone, with its keys. The relay isn't told. Fails when they can't be deleted. */
@@ -34,6 +35,7 @@ export const removalActions: ActionsCreator<RemovalActions> = (set) => ({
     noteRemoval(channelId); // also for whoever has read the list of channels meanwhile
     await step(deleteChannelFeed(channelId).catch(() => {}));
     withdrawNotifications(channelId);
+    discardUnposted(channelId);
     await step(evictChannelAvatar(channelId)); // its name tells which channel it was
     set(({ subscribed, feeds, heads, banned, progress, troubles }) => ({
       subscribed: subscribed.filter((channel) => channel.channelId !== channelId),

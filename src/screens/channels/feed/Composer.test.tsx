@@ -28,15 +28,17 @@ beforeEach(() => {
 const composer = <Composer channelId="channel" mayPost />;
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
 
+const SEND = "Send — long-press to schedule";
+
 /** The next one is on its way until the function that this gives is called. */
-function holdPost(): () => void {
-  let end = () => {};
+function holdPost(): (isPosted: boolean) => void {
+  let end = (_: boolean) => {};
   vi.mocked(postText).mockReturnValueOnce(
     new Promise((resolve) => {
-      end = () => resolve(true);
+      end = resolve;
     }),
   );
-  return () => end();
+  return (isPosted) => end(isPosted);
 }
 
 async function attachAndPress(...buttons: string[]) {
@@ -55,14 +57,13 @@ test("what is written outlasts the page, and goes once it is posted, whoever has
   await waitFor(() => expect(useMessages.getState().drafts.channel).toBe("Meeting at six"));
   const { unmount: leave } = render(composer, { wrapper: Phone });
   expect(field().value).toBe("Meeting at six");
-  fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));
+  fireEvent.click(screen.getByRole("button", { name: SEND }));
   leave();
   render(composer, { wrapper: Phone });
   expect(field().value).toBe("Meeting at six");
-  fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));
-  const [first, again] = vi.mocked(postText).mock.calls;
-  expect(again).toEqual(first); // so it isn't posted twice
-  end();
+  fireEvent.click(screen.getByRole("button", { name: SEND }));
+  expect(postText).toHaveBeenCalledTimes(1);
+  end(true);
   await waitFor(() => expect(field().value).toBe(""));
   await waitFor(() => expect(useMessages.getState().drafts).toEqual({}));
 });
@@ -88,13 +89,14 @@ test.each<[string, () => unknown, string]>([
     const end = holdPost();
     const { unmount } = await renderScreen(composer);
     type("Hi");
-    fireEvent.click(screen.getByRole("button", { name: "Send — long-press to schedule" }));
+    fireEvent.click(screen.getByRole("button", { name: SEND }));
     if (isLeft) {
       unmount();
       render(composer, { wrapper: Phone });
+      await waitFor(() => expect(field().value).toBe("Hi")); // stored, it comes back
     }
     await write();
-    end();
+    end(true);
     await waitFor(() => expect(screen.queryByRole("button", { busy: true })).toBeNull());
     await waitFor(() => expect(useMessages.getState().drafts.channel).toBe(left));
     expect(field().value).toBe(left);
@@ -103,21 +105,46 @@ test.each<[string, () => unknown, string]>([
   }
 });
 
-test("a picture that is being posted outlasts the feed", async () => {
-  let fail = () => {};
-  vi.mocked(postText).mockReturnValueOnce(
-    new Promise((resolve) => {
-      fail = () => resolve(false);
-    }),
-  );
-  const leave = await attachAndPress("Send — long-press to schedule");
+test("whoever comes back sees the picture that is being posted, and has it for another try", async () => {
+  const end = holdPost();
+  const leave = await attachAndPress(SEND);
   leave();
-  expect(remove).not.toHaveBeenCalledWith(PATH);
-  fail();
+  render(composer, { wrapper: Phone });
+  expect(screen.getByLabelText<HTMLButtonElement>("Remove image").disabled).toBe(true);
+  fireEvent.click(screen.getByRole("button", { busy: true }));
+  vi.mocked(postText).mockResolvedValueOnce(true);
+  end(false);
+  fireEvent.click(await screen.findByRole("button", { name: SEND, busy: false }));
+  const [first, again, ...others] = vi.mocked(postText).mock.calls;
+  expect(again).toEqual(first); // so it isn't posted twice
+  expect(others).toEqual([]);
   await waitFor(() => expect(remove).toHaveBeenCalledWith(PATH));
+  expect(screen.queryByText("EXIF STRIPPED")).toBeNull();
 });
 
-test("that of a scheduled post stays", async () => {
+test("the panel with the GIFs is closed by whoever writes, and doesn't come back with the next post", async () => {
+  const end = holdPost();
+  await renderScreen(composer);
+  const written = field(); // the panel has a field of its own
+  await userEvent.click(written);
+  await userEvent.click(screen.getByRole("button", { name: "GIF / sticker" }));
+  screen.getByRole("tablist");
+  await userEvent.type(written, "Hi");
+  fireEvent.click(screen.getByRole("button", { name: SEND }));
+  end(true);
+  await waitFor(() => expect(written.value).toBe(""));
+  expect(screen.queryByRole("tablist")).toBeNull();
+});
+
+test("a picture that was never sent goes with the page", async () => {
+  const leave = await attachAndPress();
+  leave();
+  expect(remove).toHaveBeenCalledWith(PATH);
+  render(composer, { wrapper: Phone });
+  expect(screen.queryByText("EXIF STRIPPED")).toBeNull();
+});
+
+test("the picture of a scheduled post stays", async () => {
   let end = () => {};
   vi.mocked(postLater).mockReturnValueOnce(
     new Promise((resolve) => {

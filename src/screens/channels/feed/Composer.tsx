@@ -1,6 +1,6 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ActivityIndicator, StyleSheet, View } from "react-native";
+import { ActivityIndicator, Keyboard, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppText } from "@/components/AppText";
 import { IconButton } from "@/components/IconButton";
@@ -10,7 +10,6 @@ import { SendButton } from "@/components/SendButton";
 import { TextField } from "@/components/TextField";
 import { themedAlert } from "@/components/themedAlert";
 import { useFieldHint } from "@/components/useFieldHint";
-import { useLatestState } from "@/components/useLatestState";
 import { useMounted } from "@/components/useMounted";
 import { randomUuid } from "@/crypto/uuid";
 import { perProfile } from "@/db/local";
@@ -19,62 +18,68 @@ import { useDraft } from "@/screens/chats/chat/useDraft";
 import { SchedulePicker } from "@/screens/chats/schedule/SchedulePicker";
 import { GifButton } from "@/screens/media/GifButton";
 import { GifPicker } from "@/screens/media/GifPicker";
-import { type StagedPicture, stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
+import { stagePicture, tellPickFailure } from "@/screens/media/stagePicture";
 import { VoiceRecorderScreen } from "@/screens/media/VoiceRecorderScreen";
+import type { PostPicture } from "@/store/channels/unposted";
 import { rememberShownData } from "@/store/shownData";
 import { type ThemePalette, useTheme } from "@/theme";
 import { orTell } from "../alerts";
 import { CopyButton } from "./CopyButton";
 import { postGif, postLater, postSticker, postText } from "./posting";
+import { useUnposted } from "./useUnposted";
 import { useVoiceNotes } from "./useVoiceNotes";
 import { VoiceNotes } from "./VoiceNotes";
 
-/** A picture that is neither sent nor taken away goes with the composer. */
-function useStagedImage() {
-  const [image, setImage] = useState<StagedPicture | null>(null);
-  const owned = useRef<StagedPicture | null>(null);
+/** One that was never sent goes with the composer. After a failure it waits for another try, as the text does. */
+function usePicture({ now, change }: ReturnType<typeof useUnposted>) {
   const mounted = useMounted();
-  const replace = (next: StagedPicture | null) => {
+  const replace = (next: PostPicture | null) => {
     if (next && !mounted.current) return discardFiles([next.path]); // it was still being made
-    if (owned.current) discardFiles([owned.current.path]);
-    owned.current = next;
-    setImage(next);
+    const { picture, isSending, isTried } = now();
+    const isLent = isSending && isTried;
+    if (picture && !isLent) discardFiles([picture.path]);
+    change({ picture: next, isTried: false });
   };
-  /** Until `work` has ended the file stays, also when the composer goes. False: it has failed. */
-  const lend = async (work: () => Promise<boolean>, isKeptAfter = false): Promise<boolean> => {
-    const lent = owned.current;
-    owned.current = null;
-    const isDone = await work();
-    if (isDone) setImage(null);
-    if (!isDone && mounted.current) owned.current = lent;
-    else if (lent && !(isDone && isKeptAfter)) discardFiles([lent.path]);
+  /** The file stays until `work` has ended. False: it has failed. */
+  const lend = async (
+    work: (picture: PostPicture | null) => Promise<boolean>,
+    isKeptAfter = false,
+  ): Promise<boolean> => {
+    const { picture } = now();
+    change({ isSending: true, isTried: true });
+    const isDone = await work(picture);
+    const isReplaced = now().picture !== picture;
+    if (isDone && !isReplaced) change({ picture: null });
+    if (picture && (isDone ? !isKeptAfter : isReplaced)) discardFiles([picture.path]);
     return isDone;
   };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the composer goes
   useEffect(
     () => () => {
-      if (owned.current) discardFiles([owned.current.path]);
+      if (!now().isTried) replace(null);
     },
     [],
   );
-  return [image, replace, lend] as const;
+  return { replace, lend };
 }
 
-/** Stickers and GIFs go out at a tap. After a failure, another tap on the same one is another try. */
-function usePicked() {
-  const failed = useRef(new Map<string, string>());
-  const [sending, setSending] = useState(0);
-  const mounted = useMounted();
-  const send = async (picked: string, post: (draftId: string) => Promise<boolean>) => {
-    const draftId = failed.current.get(picked) ?? randomUuid();
-    failed.current.delete(picked); // tapped twice in a row, it is meant twice
-    setSending((count) => count + 1);
-    if (!(await post(draftId))) failed.current.set(picked, draftId);
-    if (mounted.current) setSending((count) => count - 1);
+/** By channel and what was tapped. After a failure, another tap on the same one is another try. */
+const failedPicks = perProfile(() => new Map<string, string>());
+
+/** Stickers and GIFs go out at a tap. */
+function usePicked(channelId: string, { now, change }: ReturnType<typeof useUnposted>) {
+  return async (picked: string, post: (draftId: string) => Promise<boolean>) => {
+    const failed = failedPicks();
+    const key = `${channelId} ${picked}`;
+    const draftId = failed.get(key) ?? randomUuid();
+    failed.delete(key); // tapped twice in a row, it is meant twice
+    change({ picked: now().picked + 1 });
+    if (!(await post(draftId))) failed.set(key, draftId);
+    change({ picked: now().picked - 1 });
   };
-  return { isSending: sending > 0, send };
 }
 
-/** By channel, until it is posted: who comes back meanwhile and sends it again doesn't post it twice. */
+/** By channel, until it is posted: who sends it again after a failure doesn't post it twice. */
 const draftIds = perProfile(() => new Map<string, string>());
 
 /** Gives what forgets it, too. */
@@ -97,21 +102,23 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   const { t: translate } = useTranslation();
   const { top } = useSafeAreaInsets();
   const { text, current, field, clearOnceSent } = useDraft(channelId);
-  const picked = usePicked();
+  const here = useUnposted(channelId);
+  const { now, change } = here;
+  const { picture, isSending, picked } = here.unposted;
+  const { replace: setPicture, lend: lendPicture } = usePicture(here);
+  const sendPicked = usePicked(channelId, here);
   const voice = useVoiceNotes(channelId);
-  const [image, setImage, lendImage] = useStagedImage();
-  const [isSending, setSending, latestSending] = useLatestState(false);
-  const [isPickingGif, setPickingGif] = useState(false);
-  const [isRecording, setRecording] = useState(false);
-  const [isScheduling, setScheduling] = useState(false);
-  const isEmpty = text.trim() === "" && !image;
-  const canSend = () => !latestSending.current && Boolean(current().trim() || image);
+  const [open, setOpen] = useState<"gifs" | "recorder" | "schedule" | null>(null);
+  const close = () => setOpen(null);
+  const isEmpty = text.trim() === "" && !picture;
+  const canSend = () => !now().isSending && Boolean(current().trim() || now().picture);
   const hint = useFieldHint(translate("channels.composePlaceholder"), 4);
 
   const attach = async () => {
+    close();
     try {
       const staged = await stagePicture("channelposts");
-      if (staged) setImage(staged);
+      if (staged) setPicture(staged);
     } catch (error) {
       tellPickFailure(error);
     }
@@ -121,12 +128,11 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
     const written = current().trim();
     const clear = clearOnceSent();
     const [draftId, forgetId] = takeDraftId(channelId);
-    setSending(true);
-    if (await lendImage(() => postText(channelId, draftId, written, image))) {
+    if (await lendPicture((sent) => postText(channelId, draftId, written, sent))) {
       await clear();
       forgetId();
     }
-    setSending(false);
+    change({ isSending: false });
   };
 
   const schedule = async (sendAt: number) => {
@@ -134,10 +140,11 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
     const written = current().trim();
     const clear = clearOnceSent();
     const isStillShown = rememberShownData();
-    setSending(true);
-    const schedule = () => postLater(channelId, written, image, sendAt);
-    const isScheduled = await lendImage(() => orTell("common.error", schedule), true);
-    setSending(false);
+    const isScheduled = await lendPicture(
+      (sent) => orTell("common.error", () => postLater(channelId, written, sent, sendAt)),
+      true,
+    );
+    change({ isSending: false });
     if (!isScheduled || !isStillShown()) return;
     await clear();
     themedAlert(translate("channels.postScheduledTitle"), translate("channels.postScheduledDesc"));
@@ -147,7 +154,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
   return (
     <View>
       <VoiceNotes t={t} notes={voice.notes} onSendAgain={voice.sendAgain} onRemove={voice.remove} />
-      {picked.isSending ? (
+      {picked > 0 ? (
         <View role="status" style={[styles.picked, { borderTopColor: t.divider }]}>
           <AppText t={t} color={t.textDim} style={styles.recorder}>
             {translate("channels.sendingPicked")}
@@ -155,15 +162,15 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
           <ActivityIndicator color={t.accent} />
         </View>
       ) : null}
-      {image ? (
+      {picture ? (
         <View style={styles.staged}>
-          <Picture uri={image.path} style={styles.preview} />
+          <Picture uri={picture.path} style={styles.preview} />
           <IconButton
             t={t}
             icon="X"
             label={translate("channels.removeImage")}
             disabled={isSending}
-            onPress={() => setImage(null)}
+            onPress={() => setPicture(null)}
           />
           <AppText t={t} kind="label">
             {translate("groupPosts.exifStripped")}
@@ -183,16 +190,19 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
             <GifButton
               t={t}
               label={translate("channels.attachGif")}
-              isOpen={isPickingGif}
+              isOpen={open === "gifs"}
               disabled={isSending}
-              onPress={() => setPickingGif(!isPickingGif)}
+              onPress={() => {
+                Keyboard.dismiss();
+                setOpen(open === "gifs" ? null : "gifs");
+              }}
             />
             <IconButton
               t={t}
               icon="Mic"
               label={translate("channels.voiceNote")}
               disabled={isSending}
-              onPress={() => setRecording(true)}
+              onPress={() => setOpen("recorder")}
             />
           </>
         ) : null}
@@ -202,6 +212,10 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
           aria-label={translate("channels.composePlaceholder")}
           placeholder={hint}
           {...field}
+          onFocus={() => {
+            field.onFocus();
+            close();
+          }}
           style={styles.field}
         />
         {isEmpty || isSending ? null : (
@@ -209,7 +223,7 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
             t={t}
             icon="Clock"
             label={translate("channels.schedulePost")}
-            onPress={() => setScheduling(true)}
+            onPress={() => setOpen("schedule")}
           />
         )}
         <SendButton
@@ -218,38 +232,38 @@ export function Composer({ channelId, mayPost }: ComposerProps) {
           canSend={canSend}
           isBusy={isSending}
           onSend={() => void send()}
-          hold={{ label: translate("channels.schedulePost"), open: () => setScheduling(true) }}
+          hold={{ label: translate("channels.schedulePost"), open: () => setOpen("schedule") }}
         />
       </View>
       <GifPicker
-        visible={isPickingGif && isEmpty}
-        onClose={() => setPickingGif(false)}
+        visible={open === "gifs"}
+        onClose={close}
         onSelectGif={(url) => {
-          setPickingGif(false);
+          close();
           const tooBig = translate("channels.gifTooBig");
-          void picked.send(url, (id) => postGif(channelId, id, url, tooBig));
+          void sendPicked(url, (id) => postGif(channelId, id, url, tooBig));
         }}
         onSelectSticker={(token) => {
-          setPickingGif(false);
-          void picked.send(token, (id) => postSticker(channelId, id, token));
+          close();
+          void sendPicked(token, (id) => postSticker(channelId, id, token));
         }}
       />
       <SchedulePicker
-        visible={isScheduling}
-        onClose={() => setScheduling(false)}
+        visible={open === "schedule"}
+        onClose={close}
         onConfirm={(sendAt) => void schedule(sendAt)}
       />
       <Modal
         statusBarTranslucent
-        visible={isRecording}
+        visible={open === "recorder"}
         animationType="slide"
-        onRequestClose={() => setRecording(false)}
+        onRequestClose={close}
       >
         <View style={[styles.recorder, { paddingTop: top, backgroundColor: t.bg }]}>
           <VoiceRecorderScreen
-            onBack={() => setRecording(false)}
+            onBack={close}
             onSend={(file, durationMs) => {
-              setRecording(false);
+              close();
               voice.sendNew(file, durationMs);
             }}
           />

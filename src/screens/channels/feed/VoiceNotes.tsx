@@ -3,9 +3,9 @@ import { ActivityIndicator, StyleSheet, View } from "react-native";
 import { AppText } from "@/components/AppText";
 import { Icon } from "@/components/Icon";
 import { IconButton } from "@/components/IconButton";
+import type { VoiceNote } from "@/store/channels/unposted";
 import type { ThemePalette } from "@/theme";
 import { formatMs } from "@/utils/formatMs";
-import type { VoiceNote } from "./useVoiceNotes";
 
 interface VoiceNotesProps {
   t: ThemePalette;

@@ -9,8 +9,8 @@ import { randomUuid } from "@/crypto/uuid";
 import { guardProfile } from "@/db/local";
 import { torDownloadTo } from "@/net/torImages";
 import { files } from "@/platform/files";
-import type { StagedPicture } from "@/screens/media/stagePicture";
 import { useChannels } from "@/store/channels";
+import type { PostPicture, VoiceNote } from "@/store/channels/unposted";
 import { useIdentity } from "@/store/identity";
 import { useScheduledMessages } from "@/store/scheduledMessages";
 import { ifStillShown } from "@/store/shownData";
@@ -18,7 +18,6 @@ import type { ChannelPostMedia, FeedPost } from "@/types/feed";
 import { toB64, utf8 } from "@/utils/encoding";
 import { WordedError } from "@/utils/wordedError";
 import { orTell } from "../alerts";
-import type { VoiceNote } from "./useVoiceNotes";
 
 const MAX_GIF_BYTES = 10 << 20;
 const removeQuietly = (file: string): Promise<void> => files.remove(file).catch(() => {});
@@ -79,7 +78,7 @@ export const postText = (
   channelId: string,
   draftId: string,
   text: string,
-  image: StagedPicture | null,
+  image: PostPicture | null,
 ): Promise<boolean> =>
   send(
     channelId,
@@ -100,7 +99,7 @@ export const postSticker = (channelId: string, draftId: string, token: string): 
 export const postLater = (
   channelId: string,
   body: string,
-  image: StagedPicture | null,
+  image: PostPicture | null,
   sendAt: number,
 ): Promise<void> =>
   useScheduledMessages.getState().scheduleChannelPost({

@@ -1,6 +1,9 @@
 import { act, renderHook, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
+import { setActiveDbSlot } from "@/db/local";
+import { forgetProfile } from "@/db/perProfile";
 import { files } from "@/platform/files";
+import { useChannels } from "@/store/channels";
 import { postVoice } from "./posting";
 import { useVoiceNotes } from "./useVoiceNotes";
 
@@ -32,8 +35,24 @@ test("a note that couldn't be sent is sent again as the same post", async () => 
   await waitFor(async () => expect(await isThere()).toBe(false));
 });
 
-test("it goes when the feed closes", async () => {
-  const { unmount } = await failOnce();
-  unmount();
-  await waitFor(async () => expect(await isThere()).toBe(false));
+test("it waits for whoever comes back, in its channel and profile alone, and its file goes with either", async () => {
+  const notesIn = (channelId: string) =>
+    renderHook(() => useVoiceNotes(channelId)).result.current.notes;
+  for (const forget of [
+    () => forgetProfile("self"),
+    () => useChannels.getState().removeChannel("channel"),
+  ]) {
+    await files.writeBytes(FILE, new Uint8Array(9));
+    const { unmount } = await failOnce();
+    unmount();
+    expect(notesIn("channel")).toMatchObject([{ file: FILE, isSending: false }]);
+    expect(notesIn("other")).toEqual([]);
+    setActiveDbSlot("other");
+    expect(notesIn("channel")).toEqual([]);
+    setActiveDbSlot("self");
+    expect(await isThere()).toBe(true);
+    await forget();
+    expect(notesIn("channel")).toEqual([]);
+    await waitFor(async () => expect(await isThere()).toBe(false));
+  }
 });

@@ -1,50 +1,31 @@
-import { useEffect, useRef, useState } from "react";
 import { randomUuid } from "@/crypto/uuid";
 import { discardFiles } from "@/platform/files/discardFiles";
+import type { VoiceNote } from "@/store/channels/unposted";
 import { postVoice } from "./posting";
+import { useUnposted } from "./useUnposted";
 
-export interface VoiceNote {
-  /** The same for each try. */
-  id: string;
-  file: string;
-  durationMs: number;
-  isSending: boolean;
-}
-
-/** Recorded notes that don't stand in the channel yet. They go with the feed. */
+/** Recorded notes that don't stand in the channel yet. They wait there until they are posted or taken away. */
 export function useVoiceNotes(channelId: string) {
-  const [notes, setNotes] = useState<readonly VoiceNote[]>([]);
-  /** Null once the feed is closed. */
-  const latest = useRef<readonly VoiceNote[] | null>(notes);
-  const change = (next: readonly VoiceNote[]) => {
-    latest.current = next;
-    setNotes(next);
-  };
-  useEffect(() => {
-    latest.current ??= [];
-    return () => {
-      const unsent = latest.current?.filter(({ isSending }) => !isSending) ?? [];
-      discardFiles(unsent.map(({ file }) => file));
-      latest.current = null;
-    };
-  }, []);
-
-  const othersThan = ({ id }: VoiceNote) => (latest.current ?? []).filter((one) => one.id !== id);
+  const { unposted, now, change } = useUnposted(channelId);
   const remove = (note: VoiceNote) => {
     discardFiles([note.file]);
-    if (latest.current) change(othersThan(note));
+    change({ notes: now().notes.filter(({ id }) => id !== note.id) });
   };
+  const mark = (note: VoiceNote, isSending: boolean) =>
+    change({ notes: now().notes.map((one) => (one.id === note.id ? { ...one, isSending } : one)) });
   const send = async (note: VoiceNote) => {
-    change([...othersThan(note), { ...note, isSending: true }]);
-    const isSent = await postVoice(channelId, note);
-    if (isSent || !latest.current) remove(note);
-    else change([...othersThan(note), { ...note, isSending: false }]);
+    mark(note, true);
+    if (await postVoice(channelId, note)) remove(note);
+    else mark(note, false);
   };
   return {
-    notes,
+    notes: unposted.notes,
     /** Whoever gives the file doesn't need it any more. */
-    sendNew: (file: string, durationMs: number) =>
-      void send({ id: randomUuid(), file, durationMs, isSending: true }),
+    sendNew(file: string, durationMs: number): void {
+      const note = { id: randomUuid(), file, durationMs, isSending: true };
+      change({ notes: [...now().notes, note] });
+      void send(note);
+    },
     sendAgain: (note: VoiceNote) => void send(note),
     remove,
   };
