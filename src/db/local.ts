@@ -22,7 +22,7 @@ export {
   wasBlockedThen,
 } from "./messages/pastTexts";
 export { MAX_REPEAT_AGE_MS } from "./messages/placeInChat";
-export { isFromBeforeMember, previousText } from "./messages/previousText";
+export { isFromBeforeMember, lastBeforeOvertaken, previousText } from "./messages/previousText";
 export { countRepeats, isOftenRepeated, mayRepeat } from "./messages/repeatLimit";
 export { reactionsOf } from "./messages/rows";
 export * from "./messages/search";

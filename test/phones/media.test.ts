@@ -1,13 +1,14 @@
 import { randomBytes } from "node:crypto";
 import { expect, test } from "vitest";
 import { film, toldBy } from "../media/film";
-import { type Phone, startPhones } from "./phone";
-import { startRelays } from "./relays";
+import { type Phone, startPhone, startPhones } from "./phone";
+import { type Relays, startRelays } from "./relays";
 import { until } from "./until";
 
 const MIB = 1 << 20;
 const AWAY_MS = 31_000;
 const DOWNLOAD = "GET /blob/download/:id";
+const UPLOAD = "POST /blob/upload";
 
 async function pick(phone: Phone, type: string, bytes: Uint8Array, fileName?: string) {
   const uri = `${await phone.app.files.documentDirectory()}picked/${randomBytes(4).toString("hex")}`;
@@ -171,7 +172,7 @@ test("what failed keeps its file for another try, also after the phone has made 
   await anna.app.contacts.addByOrvelId(ben.orvelId);
   const mediaUri = await copyOf(anna, "a.jpg", randomBytes(1000));
   await copyOf(anna, "discarded.jpg", randomBytes(1000));
-  relays.official.spoil("POST /blob/upload", { status: 503, times: 3 });
+  relays.official.spoil(UPLOAD, { status: 503, times: 3 });
   const picture = { type: "image", body: "", mediaUri };
   await expect(anna.app.sendDraft(ben.orvelId, picture)).rejects.toThrow("upload_http_503");
   const media = `${await anna.app.files.documentDirectory()}media`;
@@ -189,10 +190,10 @@ test("a picture that is deleted while it is uploaded isn't sent", async () => {
   const relays = await startRelays();
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
   await anna.app.contacts.addByOrvelId(ben.orvelId);
-  relays.official.spoil("POST /blob/upload", { delayMs: 500 });
+  relays.official.spoil(UPLOAD, { delayMs: 500 });
   const mediaUri = await copyOf(anna, "a.jpg", randomBytes(1000));
   const sending = anna.app.sendDraft(ben.orvelId, { type: "image", body: "", mediaUri });
-  const isAsked = () => relays.official.log.some(({ name }) => name === "POST /blob/upload");
+  const isAsked = () => relays.official.log.some(({ name }) => name === UPLOAD);
   await until(isAsked);
   const [bubble] = await anna.app.messages.loadChat(ben.orvelId);
   await anna.app.messages.softDelete(ben.orvelId, bubble?.id ?? "");
@@ -209,10 +210,10 @@ test("a message that disappears has its whole time once it is uploaded", async (
   const [anna, ben] = await startPhones(relays, "Anna", "Ben");
   await anna.app.contacts.addByOrvelId(ben.orvelId);
   await anna.app.messages.setChatEphemeralTimer(ben.orvelId, 30);
-  relays.official.spoil("POST /blob/upload", { delayMs: 2_500 });
+  relays.official.spoil(UPLOAD, { delayMs: 2_500 });
   const mediaUri = await copyOf(anna, "a.jpg", randomBytes(1000));
   const sending = anna.app.sendDraft(ben.orvelId, { type: "image", body: "slow", mediaUri });
-  await until(() => relays.official.log.some(({ name }) => name === "POST /blob/upload"));
+  await until(() => relays.official.log.some(({ name }) => name === UPLOAD));
   await relays.jump(50_000);
   await sending;
   await until(async () => (await ben.app.texts(anna.orvelId)).includes("slow"));
@@ -252,14 +253,113 @@ test("photos that are uploading when the profile is left go out when it is enter
   await anna.scan(ben);
   await ben.scan(anna);
   const { slotId } = await anna.app.profiles.createProfile("Work", "#3b82f6");
-  relays.official.spoil("POST /blob/upload", { delayMs: 8_000, times: 7 });
+  relays.official.spoil(UPLOAD, { delayMs: 8_000, times: 7 });
   for (let i = 0; i < 10; i++) {
     const mediaUri = await copyOf(anna, `${i}.jpg`, randomBytes(50_000));
     anna.app.sendDraft(ben.orvelId, { type: "image", body: "", mediaUri }).catch(() => {});
   }
   await until(async () => (await anna.app.texts(ben.orvelId)).length === 10);
   await anna.app.profiles.switchProfile(slotId);
-  relays.official.spoil("POST /blob/upload", { delayMs: 0 });
+  relays.official.spoil(UPLOAD, { delayMs: 0 });
   await anna.app.profiles.switchProfile("self");
   await until(async () => (await ben.app.texts(anna.orvelId)).length === 10);
+});
+
+const SECOND_MS = 1_000;
+const HOUR_MS = 3_600 * SECOND_MS;
+
+interface Uploading {
+  relays: Relays;
+  anna: Phone;
+  ben: Phone;
+  write(text: string): Promise<void>;
+  /** Lets the upload end. Gives once the message has left, or waits for Anna's next start. */
+  finish(): Promise<void>;
+}
+
+/** What she has written; of a file its type. */
+const readBy = async ({ app }: Phone, anna: Phone): Promise<string[]> =>
+  (await app.db.loadMessagesByChat(anna.orvelId)).map(({ type = "", body }) =>
+    type === "direct_msg" ? body : type,
+  );
+
+/** Anna has written "hi", and sends a file after it. */
+async function startUpload(type: string, clockAheadMs: number): Promise<Uploading> {
+  const relays = await startRelays();
+  const { official } = relays;
+  const [anna, ben] = await Promise.all([
+    startPhone({ relays, name: "Anna", clockAheadMs }),
+    startPhone({ relays, name: "Ben" }),
+  ]);
+  await anna.scan(ben);
+  await ben.scan(anna);
+  const write = async (text: string) => {
+    await anna.app.write(ben.orvelId, text);
+    await until(async () => (await readBy(ben, anna)).includes(text));
+  };
+  await write("hi");
+  let end = () => {};
+  const isOver = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  official.spoil(UPLOAD, { change: (answer) => isOver.then(() => answer) });
+  const mediaUri = await copyOf(anna, type, randomBytes(1000));
+  const sending = anna.app.sendDraft(ben.orvelId, { type, body: "", mediaUri }).catch(() => {});
+  await until(() => official.log.some(({ name }) => name === UPLOAD));
+  const finish = async () => {
+    end();
+    await sending;
+  };
+  return { relays, anna, ben, write, finish };
+}
+
+test.each([
+  { type: "image", clockAheadMs: 0, trouble: "the app ends meanwhile" },
+  { type: "video", clockAheadMs: HOUR_MS, trouble: "the relay loses it" },
+  { type: "file", clockAheadMs: -HOUR_MS, trouble: "nothing happens" },
+])(
+  "$type: it stands above the words that have left before it, also when $trouble",
+  async ({ type, clockAheadMs, trouble }) => {
+    const { relays, anna, ben, write, finish } = await startUpload(type, clockAheadMs);
+    await write("as you see");
+    await write("and so on");
+    await until(async () => (await anna.app.db.countOutboxJobs()) === 0);
+    if (trouble === "the app ends meanwhile") await anna.restart();
+    if (trouble === "the relay loses it") {
+      relays.official.spoil("envelope:mb", { answer: { ok: true } });
+    }
+    await finish();
+    await until(async () => {
+      const sent = await anna.app.db.loadMessagesByChat(ben.orvelId);
+      return sent.every(({ deliveryStatus }) => deliveryStatus !== "pending");
+    });
+    await write("bye");
+    await until(async () => {
+      await relays.jump(5 * SECOND_MS);
+      return (await readBy(ben, anna)).includes(type);
+    });
+    const order = ["hi", type, "as you see", "and so on", "bye"];
+    expect(await readBy(ben, anna)).toEqual(order);
+    expect(await ben.app.messages.unreadCounts()).toEqual({ [anna.orvelId]: order.length });
+  },
+);
+
+test("after half a minute a picture stands below all that has left before it", async () => {
+  const { relays, anna, ben, write, finish } = await startUpload("image", 0);
+  await write("as you see");
+  await relays.jump(31 * SECOND_MS);
+  await write("and so on");
+  await finish();
+  await until(async () => (await readBy(ben, anna)).length === 4);
+  expect(await readBy(ben, anna)).toEqual(["hi", "as you see", "and so on", "image"]);
+});
+
+test("a picture comes though its reader has deleted the chat while it was uploaded", async () => {
+  const clockAheadMs = -25 * SECOND_MS; // so little that no relay says so
+  const { relays, anna, ben, write, finish } = await startUpload("image", clockAheadMs);
+  await relays.jump(10 * SECOND_MS);
+  await write("as you see");
+  await ben.app.messages.clearChat(anna.orvelId);
+  await finish();
+  await until(async () => (await readBy(ben, anna)).join() === "image");
 });

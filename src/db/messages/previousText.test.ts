@@ -68,3 +68,19 @@ it("what can't be sent once more, as its files stayed behind, isn't what a reade
   await db.updateMessageAttachments(photo.id, []);
   expect(await db.previousText({ chatId, id: "new" })).toBe(first.id);
 });
+
+it("also by a clock that is behind, a photo is only above what was written after it", async () => {
+  await send("first");
+  const ahead = { direction: "in" as const, createdAt: Date.now() + 25_000 };
+  await db.saveMessage({ ...own("question"), ...ahead });
+  const answer = own("answer");
+  await db.saveMessage(answer, jobOf(answer), "end");
+  await leave(answer);
+  const photo = own("photo");
+  await db.saveMessage(photo, undefined, "end");
+  expect(await db.lastBeforeOvertaken(photo)).toBeNull();
+  await db.setMessageDeleted(answer.id); // its reader may still have it
+  const later = own("later");
+  await db.saveMessage(later, jobOf(later), "end");
+  expect(await db.lastBeforeOvertaken(photo)).toBe(answer.id);
+});

@@ -10,16 +10,16 @@ import { IS_OF_IDENTITY, isShown, NEWEST_FIRST } from "./rows";
  * it.
  */
 
-/**
- * An own message that has left or waits in the outbox, and can be had again. What disappears soon may be
- * over before it is read. A call is noted as a text that never leaves.
- */
+/** Of an own message, also while it waits in the outbox. A call is noted as a text that never leaves. */
+const HAS_LEFT = `(EXISTS (SELECT 1 FROM outbox WHERE bubble_id = messages.id)
+  OR (delivery_status IN ('sent', 'delivered', 'read') AND (sent_at IS NOT NULL OR type <> 'text')))`;
+
+/** An own message that can be had again. What disappears soon may be over before it is read. */
 export const isExpected = (): string => `(deleted = 0 AND ${isShown()} AND attachments IS NOT '[]'
   AND ${IS_OF_IDENTITY}
   AND created_at > ${Date.now() - MAX_REPEAT_AGE_MS}
   AND coalesce(lifetime_ms, expires_at - created_at, ${DAY_MS} + 1) > ${DAY_MS}
-  AND (EXISTS (SELECT 1 FROM outbox WHERE bubble_id = messages.id)
-    OR (delivery_status IN ('sent', 'delivered', 'read') AND (sent_at IS NOT NULL OR type <> 'text'))))`;
+  AND ${HAS_LEFT})`;
 
 /** By chat: for which message this was asked last. It may stand above others, as a photo that took its time. */
 const latest = perProfile(() => new Map<string, string>());
@@ -56,6 +56,27 @@ export function previousText({
     return (known || (await find(findLatest(isCandidate))))?.id;
   });
 }
+
+/**
+ * For a message that is about to leave after others that were written later: the last one before it that has
+ * left. Null when it leaves in its turn, or none has left before it. It goes by where they stand here, which
+ * isn't always the time of writing: an answer stands below its question though the clock is behind.
+ */
+export const lastBeforeOvertaken = ({
+  chatId,
+  id,
+}: Pick<Message, "chatId" | "id">): Promise<string | null> =>
+  withDb(async (db) => {
+    const find = (sign: "<" | ">") =>
+      db.first<{ id: string }>(
+        `SELECT id FROM messages WHERE chat_id = ? AND direction = 'out' AND ${isShown()} AND ${HAS_LEFT}
+           AND (created_at, rowid) ${sign} (SELECT created_at, rowid FROM messages WHERE id = ?)
+         ORDER BY ${NEWEST_FIRST} LIMIT 1`,
+        [chatId, id],
+      );
+    const isOvertaken = (await find(">")) !== null;
+    return isOvertaken ? ((await find("<"))?.id ?? null) : null;
+  });
 
 /** Whether an own text in a group is from before that member came: it isn't for them. */
 export const isFromBeforeMember = (id: string, memberId: string): Promise<boolean> =>

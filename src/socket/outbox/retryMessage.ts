@@ -10,12 +10,14 @@ import {
   enqueueJobOfMessage,
   getMessage,
   guardProfile,
+  lastBeforeOvertaken,
   previousText,
   type SentSince,
   sentBefore,
   writtenAt,
 } from "@/db/local";
 import { runForProfile } from "@/db/profileWork";
+import { relayNow } from "@/net/relayClock";
 import { hook } from "@/runtime/hook";
 import { findContact, zeroTrustBlocks } from "@/store/contacts";
 import { isGroupId } from "@/store/groups/ids";
@@ -25,6 +27,7 @@ import { findShown } from "@/store/messages/state";
 import { isDuress } from "@/store/shownData";
 import { isViewOnce } from "@/types/markers";
 import type { Message } from "@/types/message";
+import { DAY_MS } from "@/utils/durations";
 import { inTurn } from "@/utils/inTurn";
 import { locks } from "@/utils/locks";
 import {
@@ -177,6 +180,19 @@ export async function payloadOfSent(message: Message): Promise<string | null> {
   return payloadOf(text, message, await formerPlaceOf(message, (id) => id));
 }
 
+/** The reader's phone looks for later ones no further back. */
+const MAX_OVERTAKEN_MS = 30_000;
+
+/**
+ * The words about a photo have left before it is uploaded: the reader's phone puts it above them. The time lies
+ * ahead, so that it goes by the arrival: by the true one the photo may seem older than the chat's deletion there.
+ */
+async function placeAboveLater(message: Message): Promise<TextPlace> {
+  if (Date.now() - message.createdAt > MAX_OVERTAKEN_MS) return {};
+  const after = await lastBeforeOvertaken(message);
+  return after === null ? {} : { formerPlace: { writtenAt: relayNow() + DAY_MS, after } };
+}
+
 async function needUnblocked(chatId: string): Promise<void> {
   if ((await findContact(chatId))?.blocked) throw new Error("contact_blocked");
 }
@@ -209,8 +225,8 @@ async function resend(
   checkProfile();
   const isStored = await inTurn(locks.sendingTo(chatId), async () => {
     checkProfile();
-    const after = await previousText(message);
-    return enqueueJobOfMessage(directJob(bubbleId, contact, payloadOf(text, message, { after })));
+    const place = { after: await previousText(message), ...(await placeAboveLater(message)) };
+    return enqueueJobOfMessage(directJob(bubbleId, contact, payloadOf(text, message, place)));
   });
   if (!isStored) return true;
   sendSoon(identity);
