@@ -355,12 +355,14 @@ test("a search ends though new messages keep coming, and finds those too", async
       createdAt: Date.now(),
     });
   const lively = setInterval(() => arrive(`${Math.random()}`, "hay").catch(() => {}), 50);
-  fireEvent.change(screen.getByPlaceholderText("Search messages…"), { target: { value: "need" } });
+  const field = screen.getByPlaceholderText<HTMLInputElement>("Search messages…");
+  fireEvent.change(field, { target: { value: " need " } }); // as keyboards write a word that is picked
   screen.getByText("Searching…");
   await screen.findByText("1 of 1");
   await arrive("late", "another needle");
   await screen.findByText("1 of 2");
   clearInterval(lively);
+  expect(field.value).toBe(" need ");
 });
 
 test("a day that has ended is no longer called today", async () => {

@@ -33,7 +33,8 @@ export function useChatSearch(chatId: string): ChatSearch {
   const [text, setText] = useState("");
   const [found, setFound] = useState<Found | null>(null);
   const [current, setCurrent] = useState(0);
-  const isOn = text.trim() !== "";
+  const wanted = text.trim(); // keyboards add a blank to a word that was picked
+  const isOn = wanted !== "";
 
   useEffect(() => {
     if (!isOn) return;
@@ -41,11 +42,11 @@ export function useChatSearch(chatId: string): ChatSearch {
     const timer = setTimeout(() => {
       const { searchChat, keepAside, previews } = useMessages.getState();
       const upTo = previews[chatId];
-      searchChat(chatId, text, end.signal).then(
+      searchChat(chatId, wanted, end.signal).then(
         (matches) => {
           if (end.signal.aborted) return;
           keepAside(chatId, matches);
-          setFound({ text, ids: matches.map(({ id }) => id), upTo });
+          setFound({ text: wanted, ids: matches.map(({ id }) => id), upTo });
           setCurrent(0);
         },
         () => {},
@@ -55,8 +56,8 @@ export function useChatSearch(chatId: string): ChatSearch {
       clearTimeout(timer);
       end.abort();
     };
-  }, [chatId, text, isOn]);
-  useNewMatches(chatId, isOn && found?.text === text ? found : null, setFound);
+  }, [chatId, wanted, isOn]);
+  useNewMatches(chatId, isOn && found?.text === wanted ? found : null, setFound);
 
   const aside = useMessages((s) => s.aside[chatId]);
   const matches = useMemo(
@@ -77,7 +78,7 @@ export function useChatSearch(chatId: string): ChatSearch {
       text,
       foundText: found?.text ?? "",
       matches: isOn ? matches : null,
-      isSearching: isOn && found?.text !== text,
+      isSearching: isOn && found?.text !== wanted,
       current: Math.max(0, Math.min(current, last)),
       open: () => setOpen(true),
       end,
@@ -87,7 +88,7 @@ export function useChatSearch(chatId: string): ChatSearch {
       },
       move: (step) => setCurrent((at) => Math.min(last, Math.max(0, at + step))),
     }),
-    [isOpen, text, found, matches, isOn, current, last, end],
+    [isOpen, text, wanted, found, matches, isOn, current, last, end],
   );
 }
 
