@@ -21,10 +21,10 @@ let ann: Contact;
 let newest = 0;
 
 const messages = () => app.inApp<typeof useMessages>("useMessages").getState();
-async function arrive(): Promise<void> {
+async function arrive(text?: string): Promise<void> {
   newest += 1;
   const { orvelId } = ann;
-  const body = `No ${newest}. ${newest % 5 === 0 ? "Tea?" : "Yes ".repeat(newest % 7)}`;
+  const body = `No ${newest}. ${text ?? (newest % 5 === 0 ? "Tea?" : "Yes ".repeat(newest % 7))}`;
   const message = { id: `${newest}`, chatId: orvelId, senderId: orvelId, createdAt: newest };
   await messages().append({ ...message, direction: "in", body });
 }
@@ -87,4 +87,16 @@ test("whoever reads on from an old message to the end misses none", async () => 
   });
   const all = Array.from({ length: newest }, (_, place) => place + 1);
   expect(all.slice(PINNED).filter((number) => !seen.has(number))).toEqual([]);
+});
+
+test("a chat at its end follows messages that come faster than it glides to them", async () => {
+  const long = "Yes ".repeat(25);
+  for (let i = 0; i < 30; i++) await arrive(long);
+  await openChat(); // it draws only some of them, and isn't higher with others
+  await until(() => inView().includes(newest));
+  for (let i = 0; i < 20; i++) {
+    await arrive(long);
+    await until(() => inView().includes(newest));
+  }
+  await until(() => !app.words().includes("Go to the latest message"));
 });

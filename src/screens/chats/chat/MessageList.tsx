@@ -131,7 +131,7 @@ const Messages = memo(function Messages(
   const { refreshing, onRefresh } = useSyncRefresh(useIdentity((s) => s.identity));
   const list = useRef<FlatListInstance>(null);
   const listKey = matches ? `found ${place}` : `${moves}`;
-  const { keepPlace, isAway, onScroll, lead } = useListEnd(
+  const { keepPlace, isAway, onScroll, lookWhenItRests, lead } = useListEnd(
     listKey,
     matches ? range.hasNewer : hasNewer,
   );
@@ -245,7 +245,7 @@ const Messages = memo(function Messages(
         onStartReachedThreshold={1}
         maintainVisibleContentPosition={keepPlace}
         renderScrollComponent={(scroll) => (
-          <PageScroll {...scroll} firstRow={rows[0]?.message.id ?? ""} />
+          <PageScroll {...scroll} firstRow={rows[0]?.message.id ?? ""} onLate={lookWhenItRests} />
         )}
         onScroll={onScroll} // each time: React Native throws the last one away where it has to wait
         onScrollBeginDrag={() => {

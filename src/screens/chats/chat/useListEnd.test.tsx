@@ -1,4 +1,5 @@
 import { act, renderHook } from "@testing-library/react";
+import { startTransition } from "react";
 import type { NativeScrollEvent, NativeSyntheticEvent } from "react-native";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useListEnd } from "./useListEnd";
@@ -63,4 +64,11 @@ test("pages that are loaded are no news, and neither is the last one", () => {
   list.scroll(3000);
   list.rest();
   expect([list.goesFrom(80), list.goesFrom(400)]).toEqual([true, false]);
+});
+
+test("another list begins at its end, also if it is drawn before React has done with the scrolling", () => {
+  const list = openList();
+  for (const y of [400, 410, 420]) list.scroll(y); // React keeps the third for later: it changes nothing
+  act(() => startTransition(() => list.rerender({ listKey: "b", hasNewer: false })));
+  expect(list.isAway()).toBe(false);
 });

@@ -55,6 +55,7 @@ export function useListEnd(listKey: string, hasNewer: boolean) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it begins there
   useEffect(() => {
     offset.current = 0;
+    setAway(false); // again: React may apply an older `true` after what is set while it draws
   }, [listKey]);
   // Not at once: the phone may draw the last page together with what is decided here.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
@@ -77,5 +78,5 @@ export function useListEnd(listKey: string, hasNewer: boolean) {
     },
     [lookWhenItRests],
   );
-  return { keepPlace: PLACES[reach], isAway, onScroll, lead };
+  return { keepPlace: PLACES[reach], isAway, onScroll, lookWhenItRests, lead };
 }
