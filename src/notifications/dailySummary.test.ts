@@ -3,7 +3,7 @@ import { moveToProfile } from "@/db/profileWork";
 import { notifications } from "@/platform/notifications";
 import { readTray } from "@/platform/notifications/index.node";
 import { phoneFolder } from "@/platform/storage/phoneFolder.node";
-import { pause } from "@/platform/time/pause";
+import { later, pause } from "@/platform/time/pause";
 import "@/start/hookOwners";
 import { useContacts } from "@/store/contacts";
 import { useMessages } from "@/store/messages";
@@ -11,6 +11,8 @@ import { usePreferences } from "@/store/preferences";
 import { ss } from "@/utils/secureStore";
 import { addPeer } from "../../test/fakeRelay";
 import { decideDailySummary, runDailySummary } from "./dailySummary";
+
+vi.mock("@/platform/time/pause", { spy: true });
 
 const at = (hour: number, minute: number) => new Date(2026, 2, 5, hour, minute);
 const EVENING = {
@@ -43,6 +45,7 @@ async function receiveFrom(chatId: string): Promise<void> {
 const shown = () => readTray(phoneFolder()).items.map(({ title, body }) => `${title}: ${body}`);
 
 beforeEach(async () => {
+  vi.mocked(later).mockReturnValue(); // the look after a second would stand in for all others
   vi.useFakeTimers({ now: at(20, 0), toFake: ["Date"] });
   await ss.delete("lastDailySummary");
   await usePreferences.getState().reset();
@@ -64,9 +67,7 @@ test("goes once nothing is unread, also in another process, but not for another 
   const chats = [await addPeer(), await addPeer()].map(({ orvelId }) => orvelId);
   for (const chatId of chats) await receiveFrom(chatId);
   useMessages.setState({ unreadCounts: {} }); // a process that begins doesn't know them
-  const look = vi.spyOn(notifications, "shown");
   expect(await runDailySummary()).toBe(true);
-  await vi.waitFor(() => expect(look).toHaveBeenCalled()); // for what was read while it was on its way
   const stays = async () => {
     await pause(100);
     expect(shown()).toHaveLength(1);
@@ -78,6 +79,17 @@ test("goes once nothing is unread, also in another process, but not for another 
   await useMessages.getState().markRead(chats[0] ?? "");
   await stays();
   await useMessages.getState().markRead(chats[1] ?? "");
+  await vi.waitFor(() => expect(shown()).toEqual([]));
+});
+
+test("goes though all was read before the phone showed it", async () => {
+  expect(await runDailySummary()).toBe(true);
+  const [, lookAgain] = vi.mocked(later).mock.lastCall ?? [];
+  const notYet = vi.spyOn(notifications, "shown").mockResolvedValue([]);
+  useMessages.setState({ unreadCounts: {} });
+  await vi.waitFor(() => expect(notYet).toHaveBeenCalled());
+  notYet.mockRestore();
+  lookAgain?.();
   await vi.waitFor(() => expect(shown()).toEqual([]));
 });
 

@@ -1,6 +1,5 @@
 import { getAllUnreadCounts, guardProfile } from "@/db/local";
 import { tAsync } from "@/i18n";
-import { notifications } from "@/platform/notifications";
 import { later } from "@/platform/time/pause";
 import { useContacts } from "@/store/contacts";
 import { useGroups } from "@/store/groups";
@@ -11,7 +10,7 @@ import { ss } from "@/utils/secureStore";
 import { twoDigits } from "@/utils/twoDigits";
 import { isDisguiseActive, neutralContent } from "./disguise";
 import { totalUnreadFrom } from "./push/badge";
-import { parseNotificationData } from "./push/data";
+import { dismissWhere } from "./push/dismissal";
 import { isOfActiveProfile, isSilent, post, SHOWN_LATE_MS } from "./push/notify";
 
 /** Once an evening, how many messages wait to be read. */
@@ -109,7 +108,7 @@ async function summarise(): Promise<boolean> {
   checkProfile();
   const sound = usePreferences.getState().notifSound ? "default" : null;
   await post({ ...content, id: SUMMARY_ID, sound, data: {} }); // with data it also names its profile
-  later(SHOWN_LATE_MS, () => void dismissOnceRead()); // read while it was on its way
+  later(SHOWN_LATE_MS, lookWhetherRead); // read while it was on its way
   return true;
 }
 
@@ -117,19 +116,17 @@ async function summarise(): Promise<boolean> {
 async function dismissOnceRead(): Promise<void> {
   if (totalUnreadFrom(useMessages.getState().unreadCounts) > 0) return;
   const checkProfile = guardProfile();
-  try {
-    const isShown = (await notifications.shown()).some(
-      ({ id, data }) => id === SUMMARY_ID && isOfActiveProfile(parseNotificationData(data)),
-    );
-    if (!isShown) return;
-    const stored = await getAllUnreadCounts(); // memory is empty until it has been loaded
-    checkProfile();
-    if (totalUnreadFrom(stored) === 0) await notifications.dismiss(SUMMARY_ID);
-  } catch {} // asked again with the next change
+  const stored = await getAllUnreadCounts(); // memory is empty until it has been loaded
+  checkProfile();
+  if (totalUnreadFrom(stored) > 0) return;
+  await dismissWhere((data, id) => id === SUMMARY_ID && isOfActiveProfile(data));
 }
 
+/** Asked again with the next change. */
+const lookWhetherRead = (): void => void dismissOnceRead().catch(() => {});
+
 useMessages.subscribe(({ unreadCounts }, before) => {
-  if (unreadCounts !== before.unreadCounts) void dismissOnceRead();
+  if (unreadCounts !== before.unreadCounts) lookWhetherRead();
 });
 
 let running: Promise<boolean> | null = null;
