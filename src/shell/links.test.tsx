@@ -96,12 +96,12 @@ test("a channel's link joins only when the user says so, and tells why it can't"
   expect(screen.queryByText("Join channel")).toBeNull();
   await act(() => openLink(link));
   await act(() => openLink(link)); // tapped twice
-  screen.getByText("Join channel");
+  await screen.findByText("Join channel");
   fireEvent.click(screen.getByRole("button", { name: "Join" }));
   await screen.findByText("Couldn't join");
   screen.getByText("No connection. Please try again later.");
   fireEvent.click(screen.getByRole("button", { name: "OK" }));
   await waitForElementToBeRemoved(() => screen.queryByRole("alert"));
   await act(() => openLink(link));
-  screen.getByText("Join channel");
+  await screen.findByText("Join channel");
 });
