@@ -4,6 +4,7 @@ import { Dimensions, View } from "react-native";
 import { SafeAreaProvider } from "react-native-safe-area-context";
 import { KeyboardRoomProvider } from "@/components/AboveKeyboard";
 import { AlertHost } from "@/components/AlertHost";
+import { forgetHeldAlerts, holdAlerts, releaseAlerts } from "@/components/themedAlert";
 import { createIdentity, type Identity, releaseIdentity } from "@/crypto/identity";
 import { vault } from "@/crypto/vault";
 import { saveIdentity } from "@/db/local";
@@ -26,6 +27,7 @@ import { fromB64, toB64 } from "@/utils/encoding";
 export async function renderScreen(
   screen: ReactElement | ((identity: Identity) => ReactElement | Promise<ReactElement>),
 ) {
+  forgetAlerts();
   const identity = await startProfile();
   const drawn = typeof screen === "function" ? await screen(identity) : screen;
   return Object.assign(render(drawn, { wrapper: Phone }), { identity });
@@ -44,6 +46,13 @@ export function otherKeyOf({ publicKeyB64 }: Contact): string {
   const key = fromB64(publicKeyB64);
   key[31] = (key[31] ?? 0) ^ 1;
   return toB64(key);
+}
+
+/** One that a test has left open would keep those of the next test waiting, or of its second try. */
+function forgetAlerts(): void {
+  holdAlerts();
+  forgetHeldAlerts();
+  releaseAlerts({ isDecoy: false });
 }
 
 async function startProfile(): Promise<Identity> {
