@@ -145,8 +145,12 @@ test("a phone that dies during a deletion has the profile whole, or nothing of i
       await anna.app.deleteProfiles(request);
     } else outcomes.add("gone");
     await until(() => traces(anna, slotId).length === 0);
-    await relays.jump(61_000); // files of which nobody knew for sure
-    await until(() => mediaFiles(anna).length === 0);
+    // Files of which nobody knew for sure. A jump cuts off what is under way: then they wait once more.
+    await until(async () => {
+      await relays.jump(61_000);
+      await pause(1_000);
+      return mediaFiles(anna).length === 0;
+    });
   }
   expect([...outcomes].sort()).toEqual(["gone", "whole"]);
 });
