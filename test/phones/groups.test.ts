@@ -333,6 +333,26 @@ test("a new picture arrives, though a new name follows before there is a network
   expect(await pictureAt(ben)).toBe("\u{1F451}");
 });
 
+test("whoever is added by one admin while another one changes the picture gets it too", async () => {
+  const relays = await startRelays();
+  const { phones, groupId } = await startGroup(relays, "Anna", "Ben", "Carla");
+  const [anna, ben, carla] = phones as [Phone, Phone, Phone];
+  const eve = await startPhone({ relays, name: "Eve" });
+  await carla.scan(eve);
+  for (const { app, orvelId } of [ben, carla]) {
+    await anna.app.groups.setMemberRole(groupId, orvelId, "admin");
+    await until(async () => (await app.db.getGroup(groupId))?.admins?.includes(orvelId));
+  }
+  await ben.cut();
+  await ben.app.groups.updateGroupAvatar(groupId, "\u{1F451}");
+  await carla.app.groups.addMember(groupId, eve.orvelId);
+  await until(async () => (await membersOf(anna, groupId)).includes(eve.orvelId));
+  await ben.restore();
+  for (const { app } of [anna, carla, eve]) {
+    await until(async () => (await app.db.getGroup(groupId))?.avatarImage === "\u{1F451}");
+  }
+});
+
 test("what an admin on another relay changes reaches those whom it doesn't know", async () => {
   const relays = await startRelays();
   const anna = await startPhone({ relays, name: "Anna" });

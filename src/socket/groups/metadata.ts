@@ -89,8 +89,12 @@ export async function applyClaim(
   const { added, removed } = diffRoster(stored.members, group.members);
   // Whom the user has removed on another phone has heard of it then.
   const out = passesOn && claim.signerId !== orvelId ? newlyOut(stored, group) : removed;
+  // Whoever has changed the picture has told nobody whose addition they had yet to hear of.
+  const withoutPicture = roster?.takesPicture
+    ? group.members.filter((id) => claim.members?.includes(id) === false)
+    : [];
   // An admin may not know the newest roles when adding somebody, nor how to reach whom they remove.
-  const onlyTo = passesOn ? [...added, ...out] : [];
+  const onlyTo = passesOn ? [...added, ...out, ...withoutPicture] : [];
   const readers = mustTell ? { alsoTo: out } : { onlyTo };
   // Whoever has removed them tells it soon. Until then they get nothing that this message has brought.
   const doubted = signed.members.filter((id) => isSaidOut(claim, signed, id));
