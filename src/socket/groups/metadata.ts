@@ -90,9 +90,8 @@ export async function applyClaim(
   // Whom the user has removed on another phone has heard of it then.
   const out = passesOn && claim.signerId !== orvelId ? newlyOut(stored, group) : removed;
   // Whoever has changed the picture has told nobody whose addition they had yet to hear of.
-  const withoutPicture = roster?.takesPicture
-    ? group.members.filter((id) => claim.members?.includes(id) === false)
-    : [];
+  const withoutPicture =
+    roster?.takesPicture && claim.members ? diffRoster(claim.members, group.members).added : [];
   // An admin may not know the newest roles when adding somebody, nor how to reach whom they remove.
   const onlyTo = passesOn ? [...added, ...out, ...withoutPicture] : [];
   const readers = mustTell ? { alsoTo: out } : { onlyTo };
