@@ -5,6 +5,7 @@ import { groupMessageId } from "@/socket/groups/payload";
 import { fromB64, toB64 } from "@/utils/encoding";
 import type { Relay } from "../../relay/relay";
 import { pictureOf } from "../pictureOf";
+import { passUntil } from "./byName";
 import { type Phone, startPhone } from "./phone";
 import { randomFrom } from "./randomFrom";
 import { type Relays, startRelays } from "./relays";
@@ -461,7 +462,8 @@ test.each(seeds)(
       if (!liarsList) return;
       const news = await changeAll();
       const outsiders = await askFromOutside(liarsList);
-      await until(async () => {
+      // Who has asked a peer for lost mail waits a minute before the next time.
+      await passUntil(relays, async () => {
         const waiting = await Promise.all(phones.map(({ app }) => app.db.countOutboxJobs()));
         return waiting.every((count) => count === 0);
       });
