@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { passUntil } from "./byName";
 import { type Phone, startPhone, startPhones } from "./phone";
 import { startRelays } from "./relays";
 import { until } from "./until";
@@ -145,12 +146,7 @@ test("a phone that dies during a deletion has the profile whole, or nothing of i
       await anna.app.deleteProfiles(request);
     } else outcomes.add("gone");
     await until(() => traces(anna, slotId).length === 0);
-    // Files of which nobody knew for sure. A jump cuts off what is under way: then they wait once more.
-    await until(async () => {
-      await relays.jump(61_000);
-      await pause(1_000);
-      return mediaFiles(anna).length === 0;
-    });
+    await passUntil(relays, () => mediaFiles(anna).length === 0); // a minute, if nobody knew for sure
   }
   expect([...outcomes].sort()).toEqual(["gone", "whole"]);
 });
